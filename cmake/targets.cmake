@@ -1,0 +1,44 @@
+# The two platform libraries, the module and the reading program.
+
+function(orvane_sources out folder)
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/${folder}/*.cpp)
+  list(FILTER sources EXCLUDE REGEX "_test\\.cpp$")
+  set(${out} ${sources} PARENT_SCOPE)
+endfunction()
+
+set(platform_kind SHARED)
+if(ORVANE_PARTIAL)
+  set(platform_kind STATIC)
+else()
+  add_link_options(-Wl,--no-undefined)
+endif()
+
+orvane_sources(base_sources platform/base)
+add_library(OrvaneBase ${platform_kind} ${base_sources})
+target_include_directories(OrvaneBase PUBLIC ${PROJECT_SOURCE_DIR})
+target_link_libraries(OrvaneBase PUBLIC Threads::Threads ${CMAKE_DL_LIBS})
+
+orvane_sources(imaging_sources platform/imaging)
+add_library(OrvaneImaging ${platform_kind} ${imaging_sources})
+target_include_directories(OrvaneImaging SYSTEM PRIVATE ${OPENCV_INCLUDE})
+target_link_libraries(OrvaneImaging
+  PUBLIC OrvaneBase JsonCpp::JsonCpp
+  PRIVATE opencv_core opencv_imgproc opencv_dnn PNG::PNG JPEG::JPEG TIFF::TIFF)
+
+# One set of objects for the module and its tests: hidden classes can't be reached through the module.
+orvane_sources(module_sources src)
+add_library(module_objects OBJECT ${module_sources})
+target_include_directories(module_objects PUBLIC ${PROJECT_SOURCE_DIR}/src)
+target_compile_options(module_objects PRIVATE -fvisibility=hidden -fvisibility-inlines-hidden)
+target_link_libraries(module_objects PUBLIC OrvaneImaging)
+
+if(NOT ORVANE_PARTIAL)
+  add_library(OrvaneBarcodeReader SHARED)
+  target_link_libraries(OrvaneBarcodeReader PRIVATE module_objects)
+
+  orvane_sources(host_sources platform/host)
+  add_executable(orvane-read ${host_sources})
+  target_include_directories(orvane-read PRIVATE ${PROJECT_SOURCE_DIR}/src)
+  target_link_libraries(orvane-read PRIVATE OrvaneImaging)
+  add_dependencies(orvane-read OrvaneBarcodeReader)
+endif()

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "pipeline/code_area.h"
+#include "platform/base/ovref.h"
+#include "platform/imaging/ov_matrix.h"
+#include "settings/settings_forward.h"
+
+namespace orvane::lvx {
+
+// The zone mapped forward through a 3 x 3 matrix, with all it knows of its format; empty for any other matrix.
+OVRef<LVX_CodeArea> TransformCodeAreaToImage(const LVX_CodeArea& area, const OVMatrix* transform);
+
+// Maps what the zone knows of its format, not its corners. The image is the one that the transform starts from.
+void MapFormatRecordsThroughTransform(LVX_CodeArea& area, const OVMatrix* transform, const OVMatrix* image);
+
+// Cuts the zone out, turned upright by its angle, and appends the steps to operateMatrix (may be null). A negative
+// margin is chosen by format and size. The zone itself stays as it is.
+bool CropBarcodeRegion(const OVMatrix* image, const LVX_CodeArea& area, OVMatrix* output, int margin, uint8_t fillValue,
+                       OVMatrix* operateMatrix, int scale, int angleTolerance);
+
+// The same for perspective deskewing; also writes the zone's corners in the crop as x0, y0, .., x3, y3.
+int CropRotatedCodeArea(const OVMatrix* image, const LVX_CodeArea& area, OVMatrix* output, float vertices[8],
+                        OVMatrix* operateMatrix);
+
+bool IsSameCodeArea(const LVX_CodeArea& a, const LVX_CodeArea& b, int toleranceX, int toleranceY, bool* exact,
+                    bool ignoreGroups);
+
+// What the task's format specifications ask of a zone. Width and height are those of the image it lies in.
+bool CheckBarcodeZoneDistanceToBorders(const OVRef<LVX_CodeArea>& area, const LVX_BarcodeReaderTaskSetting& task,
+                                       int width, int height);
+bool CheckBarcodeSizeRange(const OVRef<LVX_CodeArea>& area, const LVX_BarcodeReaderTaskSetting& task, int* barCountMin,
+                           int* barCountMax);
+
+}  // namespace orvane::lvx

@@ -1,0 +1,25 @@
+#pragma once
+
+#include "main/lvx_img_readbarcode/bit_matrix.h"
+#include "main/lvx_img_readbarcode/decoder_result.h"
+#include "main/lvx_img_readbarcode/qr_decoder.h"
+#include "main/lvx_img_readbarcode/qr_version.h"
+
+namespace matrixcore::qrcode {
+
+class MicroQRBitMatrixParser : public BitMatrixParser {
+public:
+    explicit MicroQRBitMatrixParser(OVRef<BitMatrix> bits);
+
+    OVRef<FormatInformation> readFormatInformation() override;
+    const QRVersion* readVersion() override;
+    OVRef<OVArray<unsigned char>> readCodewords() override;
+};
+
+// Empty when the modules are no readable Micro QR symbol. A symbol read mirrored leaves the matrix transposed.
+OVRef<DecoderResult> DecodeMicroQR(const Decoder& decoder, const OVRef<BitMatrix>& bits);
+
+// Entry of the module function table.
+void RunDecodeMicroQR(OVRef<DecoderResult>& out, int mirrorMode, bool noMirrorRetry, OVRef<BitMatrix> bits);
+
+}  // namespace matrixcore::qrcode

@@ -1,0 +1,5 @@
+#pragma once
+
+#include "platform/base/ovobjectbase.h"
+
+class PDF417_Deblur : public orvane::OVObjectBase {};

@@ -5,7 +5,6 @@
 #include <cstdio>
 #include <cstdlib>
 #include <limits>
-
 #include <opencv2/imgproc.hpp>
 
 #include "testing/encoder_process.h"
@@ -61,8 +60,13 @@ cv::Mat WithMargin(const cv::Mat& modules, int margin) {
 }  // namespace
 
 DrawnSymbol DrawSymbol(const SymbolRequest& request, int barHeight) {
-    std::vector<std::string> words{"-b", request.symbology, "--direct",  "--filetype=PNG", "--scale=0.5",
-                                   "--notext", "--height=" + std::to_string(barHeight)};
+    std::vector<std::string> words{"-b",
+                                   request.symbology,
+                                   "--direct",
+                                   "--filetype=PNG",
+                                   "--scale=0.5",
+                                   "--notext",
+                                   "--height=" + std::to_string(barHeight)};
     words.insert(words.end(), request.options.begin(), request.options.end());
     words.insert(words.end(), {"-d", request.data});
 
@@ -84,8 +88,7 @@ PageDrawer::PageDrawer(int width, int height, int paper) : mPage(height, width, 
 Corners PageDrawer::Add(const DrawnSymbol& symbol, const Look& look, cv::Point2f centre, std::mt19937& random) {
     const int columns = symbol.modules.cols, rows = symbol.modules.rows;
     cv::Mat toPage = ModulesToPage(columns, rows, look, centre, random);
-    const Corners corners{Map(toPage, 0, 0), Map(toPage, columns, 0), Map(toPage, columns, rows),
-                          Map(toPage, 0, rows)};
+    const Corners corners{Map(toPage, 0, 0), Map(toPage, columns, 0), Map(toPage, columns, rows), Map(toPage, 0, rows)};
     cv::Mat modules = symbol.modules;
     if (look.mirrored) cv::flip(symbol.modules, modules, 1);
 
@@ -97,8 +100,8 @@ Corners PageDrawer::Add(const DrawnSymbol& symbol, const Look& look, cv::Point2f
     if (area.empty()) return corners;
 
     // The warp counts in pixel centres, the transform in pixel borders.
-    const cv::Mat sampleToModule = Shift(-0.5, -0.5) * toPage.inv() * Shift(area.x, area.y) *
-                                   Scale(1.0 / kSamplesPerSide) * Shift(0.5, 0.5);
+    const cv::Mat sampleToModule =
+        Shift(-0.5, -0.5) * toPage.inv() * Shift(area.x, area.y) * Scale(1.0 / kSamplesPerSide) * Shift(0.5, 0.5);
     cv::Mat samples, light;
     cv::warpPerspective(modules, samples, sampleToModule, area.size() * kSamplesPerSide,
                         cv::INTER_NEAREST | cv::WARP_INVERSE_MAP, cv::BORDER_CONSTANT, 255);
@@ -155,8 +158,8 @@ SymbolPicture MakePicture(const DrawnSymbol& symbol, const Look& look, std::mt19
     std::mt19937 unused;
     Look flat = look;
     flat.perspective = 0;
-    const cv::Rect bounds = BoundsOf(ModulesToPage(columns, rows, flat, {}, unused), -margin, -margin,
-                                     columns + margin, rows + margin);
+    const cv::Rect bounds =
+        BoundsOf(ModulesToPage(columns, rows, flat, {}, unused), -margin, -margin, columns + margin, rows + margin);
 
     PageDrawer page(bounds.width, bounds.height, look.light);
     SymbolPicture picture;

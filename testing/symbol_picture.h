@@ -2,11 +2,10 @@
 
 #include <array>
 #include <cstdint>
+#include <opencv2/core.hpp>
 #include <random>
 #include <string>
 #include <vector>
-
-#include <opencv2/core.hpp>
 
 // Pictures of barcodes for tests: drawn by the encoder `zint`, then turned, warped, blurred and lit
 // as a camera would show them, with the true text, format and corners beside them.
@@ -30,11 +29,11 @@ DrawnSymbol DrawSymbol(const SymbolRequest& request, int barHeight = 40);
 // How the camera sees it.
 struct Look {
     double modulePixels = 4;
-    double degrees = 0;         // clockwise as displayed
-    double perspective = 0;     // largest shift of a corner, as a share of the symbol's side
+    double degrees = 0;      // clockwise as displayed
+    double perspective = 0;  // largest shift of a corner, as a share of the symbol's side
     double shear = 0;
-    double blurModules = 0;     // sigma of a Gaussian
-    double lightFallOff = 0;    // share of the light lost from one side of the picture to the other
+    double blurModules = 0;   // sigma of a Gaussian
+    double lightFallOff = 0;  // share of the light lost from one side of the picture to the other
     double noiseSigma = 0;
     int dark = 20, light = 235;
     double marginModules = 10;  // quiet paper around the symbol

@@ -24,7 +24,7 @@ TEST(SymbolPicture, CornersFollowTheInk) {
 TEST(SymbolPicture, BarsKeepTheirHeight) {
     const DrawnSymbol code128 = DrawSymbol({"20", "abc", {}}, 30);
     EXPECT_EQ(code128.modules.rows, 30) << code128.error;
-    EXPECT_EQ(code128.modules.cols, 11 * 5 + 13 ) << code128.error;
+    EXPECT_EQ(code128.modules.cols, 11 * 5 + 13) << code128.error;
 }
 
 }  // namespace

@@ -10,36 +10,62 @@
 
 namespace matrixcore::qrcode {
 
+// One codeword of a symbol may have four modules only.
+struct HalfCodeword {
+    int index = -1;
+    bool inHighBits = false;  // else in the low ones
+};
+
+// Puts modules together to codewords, most significant bit first.
+class CodewordCollector {
+public:
+    CodewordCollector(uint32_t totalCodewords, HalfCodeword half)
+        : codewords(orvane::MakeOVRefOfObject<OVArray<unsigned char>>(totalCodewords)), half(half) {}
+
+    void add(bool dark);
+    // The data modules in pairs of columns from the right, read up and down in turn.
+    void addColumnPairs(const BitMatrix& modules, const BitMatrix& functionPattern, int timingColumn);
+    OVRef<OVArray<unsigned char>> finish() const;  // empty when there were too few or too many modules
+
+private:
+    OVRef<OVArray<unsigned char>> codewords;
+    HalfCodeword half;
+    int count = 0;
+    int bits = 0;
+    int value = 0;
+};
+
 // Reads format, version and codewords from the modules of a symbol. Works on the caller's matrix in place.
 class BitMatrixParser : public OVObjectBase {
 public:
-    BitMatrixParser(OVRef<BitMatrix> bits, bool model1, bool noVersionInformation);
+    BitMatrixParser(OVRef<BitMatrix> bits, bool model1, bool noVersionInformation)
+        : bitMatrix(bits), noVersionInformation(noVersionInformation), model1(model1) {}
 
     virtual OVRef<FormatInformation> readFormatInformation();
     virtual const QRVersion* readVersion();
     virtual OVRef<OVArray<unsigned char>> readCodewords();
 
-    void remask();     // puts the mask back that readCodewords removed
-    void setMirror();  // format and version are read mirrored from now on
-    void mirror();     // transposes the matrix; the codewords are read from it as it lies
+    void unmask();
+    void remask();       // does nothing unless the mask was removed
+    void setMirror();    // format and version are read mirrored from now on
+    void mirror();       // transposes the matrix; the codewords are read from it as it lies
+    void undoChanges();  // after a failure
 
     OVRef<BitMatrix> bitMatrix;
     const QRVersion* parsedVersion = nullptr;
     OVRef<FormatInformation> parsedFormatInfo;
     bool mirrored = false;
-    bool noVersionInformation;  // the size alone gives the version
-    bool model1;
+    bool noVersionInformation = false;  // the size alone gives the version
+    bool model1 = false;
 
 protected:
     int copyBit(int i, int j, int word) const;
-    void unmask();
 
 private:
     const QRVersion* readVersionInformation();
-    int readAlternatingPairs(const BitMatrix& functionPattern, OVArray<unsigned char>& codewords) const;
-    int readModel1Groups(const BitMatrix& functionPattern, OVArray<unsigned char>& codewords) const;
 
     bool unmasked = false;
+    bool transposed = false;
 };
 
 // Empty unless the height is at least 21 and 1 more than a multiple of 4, and the matrix square.
@@ -67,6 +93,11 @@ struct CorrectedBlocks {
     int errorsCorrected = 0;
 };
 CorrectedBlocks CorrectBlocks(const GenericGF* field, const std::vector<OVRef<DataBlock>>& blocks);
+
+// Reads the symbol as it lies, mirrored, or first the one and then the other, as the decoder's mirror mode says.
+// Without a result the matrix is as it was before.
+OVRef<DecoderResult> DecodeInMirrorMode(const Decoder& decoder, BitMatrixParser& parser,
+                                        OVRef<DecoderResult> (*decodeParsed)(const Decoder&, BitMatrixParser&));
 
 // Corner points of a symbol read as its mirror image go back into reading order.
 void ApplyMirroredCorrection(bool mirrored, std::vector<OVRef<ResultPoint>>& points);

@@ -29,8 +29,9 @@ function(orvane_test_program name)
   target_include_directories(${name} PRIVATE ${PROJECT_SOURCE_DIR}/src)
   target_link_libraries(${name} PRIVATE orvane_testing OrvaneImaging GTest::gtest GTest::gtest_main)
   if(ORVANE_PARTIAL)
+    # The C++ library comes first, or its templates are taken from the archive, with sources that don't link yet.
     target_link_libraries(${name} PRIVATE
-      $<LINK_GROUP:RESCAN,module_archive,OrvaneImaging,OrvaneBase>
+      stdc++ $<LINK_GROUP:RESCAN,module_archive,OrvaneImaging,OrvaneBase>
       opencv_core opencv_imgproc opencv_dnn PNG::PNG JPEG::JPEG TIFF::TIFF)
     target_link_options(${name} PRIVATE -fuse-ld=gold -Wl,--unresolved-symbols=ignore-all -Wl,-z,lazy)
   elseif(NOT name MATCHES "^platform")

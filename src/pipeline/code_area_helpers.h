@@ -3,8 +3,8 @@
 #include "main/lvx_img_readbarcode/bit_matrix.h"
 #include "pipeline/code_area.h"
 #include "pipeline/format_groups.h"
+#include "pipeline/geometry_helpers.h"
 #include "pipeline/localization_section_records.h"
-#include "platform/base/ovlinesegment.h"
 #include "platform/base/ovpoint.h"
 #include "platform/base/ovref.h"
 #include "platform/imaging/ov_matrix.h"
@@ -20,10 +20,6 @@ bool HasLocalizationModelForFormat(const LVX_DnnModel& models, const BarcodeForm
 
 // Draws dark modules as squares of 255, `factor` pixels wide.
 OVRef<OVMatrix> ModuleMatrixToImage(const OVRef<matrixcore::BitMatrix>& bits, int factor);
-
-// As the integer form in geometry_helpers.h, without rounding; a crossing outside the margin isn't written either.
-bool CalcLinesIntersection(const OV_LineSegment& a, const OV_LineSegment& b, OVPoint_<float>& out, int width = -1,
-                           int height = -1, float marginRatio = 0);
 
 // Whether the first point, once mapped, lies right of and below the middle of the four.
 bool TransformPoints(const OVPoint_<int> points[4], const OVMatrix* operateMatrix);

@@ -30,9 +30,11 @@ enum SegmentIntersection : int {
 int IntersectLineSegments(const OV_LineSegmentEnhanced& a, const OV_LineSegmentEnhanced& b, OVPoint_<int>& out,
                           int tolerance = 0);
 
-// Crossing of two infinite lines; false and nothing written when they are parallel. A width and height other than -1
-// also refuse a crossing (already written) more than marginRatio image sizes outside the image.
+// Crossing of two infinite lines, rounded or as it is; false and nothing written when they are parallel. A width and
+// height other than -1 also refuse a crossing (already written) more than marginRatio image sizes outside the image.
 bool CalcLinesIntersection(const OV_LineSegment& a, const OV_LineSegment& b, OVPoint_<int>& out, int width = -1,
+                           int height = -1, float marginRatio = 0);
+bool CalcLinesIntersection(const OV_LineSegment& a, const OV_LineSegment& b, OVPoint_<float>& out, int width = -1,
                            int height = -1, float marginRatio = 0);
 
 // A null matrix leaves the output alone. TransformPoint takes affine matrices only and truncates.

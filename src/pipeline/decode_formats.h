@@ -1,0 +1,38 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "decode/decode_unit.h"
+#include "pipeline/code_area.h"
+#include "pipeline/code_area_info.h"
+#include "pipeline/format_groups.h"
+#include "platform/base/ovref.h"
+#include "platform/imaging/ov_matrix.h"
+#include "platform/imaging/steps/step_templates.h"
+#include "settings/settings_forward.h"
+
+namespace orvane::lvx {
+
+using FormatSpecifications = std::vector<LVX_BarcodeFormatSpecification*>;
+
+// The formats that the zone may be decoded as, of those requested: by its format groups, less the formats whose
+// specification rules out its angle or size. False when none is left.
+bool SelectDecodeFormats(const OVRef<LVX_CodeArea>& codeArea, const FormatSpecifications& specifications,
+                         uint64_t* formats, uint64_t requested);
+
+// Format by format, every specification for it; one that covers several formats comes several times.
+void AppendSpecificationsByFormats(FormatSpecifications& out, const FormatSpecifications& specifications,
+                                   const std::vector<uint64_t>& formats);
+
+// Public formats of the one group that stands for the container; 0 when there is none.
+void ContainerToPublicFormat(BarcodeFormatContainer container, uint64_t* format);
+
+// Appends the results of the units that decoded, with geometry and EAN-13 or UPC-A settled.
+void CollectUnitResults(DP_CommonBase* processor, int deblurMode, std::vector<MultiThreadUnit>& units,
+                        std::vector<DecodeResultImageRecord>& out, bool reportEan13AsUpcA);
+
+// 1 when every sampled pixel of the zone's bounding box is 0 or 255.
+int IsCodeAreaImageBinary(const OVRef<OVMatrix>& image, const OVRef<LVX_CodeArea>& codeArea);
+
+}  // namespace orvane::lvx

@@ -1,0 +1,197 @@
+#include "pipeline/geometry_helpers.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "localization/zone_locator_base.h"
+#include "platform/base/mathutils.h"
+#include "platform/base/ovquad.h"
+#include "platform/imaging/ov_transform.h"
+#include "settings/barcode_format.h"
+
+namespace orvane::lvx {
+namespace {
+
+struct LineCoefficients {  // a x + b y + c = 0
+    double a, b, c;
+};
+
+// OV_LineSegmentEnhanced::CalcEquation narrows to float, which misplaces crossings in large images.
+LineCoefficients CoefficientsOf(const OV_LineSegment& line) {
+    const OVPoint_<int>&p = line.GetVertex(0), &q = line.GetVertex(1);
+    const double x1 = p.x, y1 = p.y, x2 = q.x, y2 = q.y;
+    return {y1 - y2, x2 - x1, x1 * y2 - x2 * y1};
+}
+
+bool SolveCrossing(const LineCoefficients& p, const LineCoefficients& q, double& x, double& y) {
+    const double determinant = p.a * q.b - p.b * q.a;
+    if (determinant == 0) return false;
+    x = (p.b * q.c - q.b * p.c) / determinant;
+    y = (p.c * q.a - q.c * p.a) / determinant;
+    return true;
+}
+
+bool IsWithinMargin(float value, int size, float marginRatio) {
+    return value >= -size * marginRatio && value < size * (marginRatio + 1);
+}
+
+bool IsWithinMargin(float x, float y, int width, int height, float marginRatio) {
+    if (width == -1 || height == -1) return true;
+    return IsWithinMargin(x, width, marginRatio) && IsWithinMargin(y, height, marginRatio);
+}
+
+// Along the axis that the segment runs along.
+bool LiesOnSegment(const OVPoint_<int>& point, const OV_LineSegmentEnhanced& segment, int tolerance) {
+    const int axis = segment.GetLineDirectionStatus();
+    const auto [low, high] = std::minmax(segment.GetVertex(0)[axis], segment.GetVertex(1)[axis]);
+    const int64_t place = point[axis];
+    return place >= int64_t(low) - tolerance && place <= int64_t(high) + tolerance;
+}
+
+}  // namespace
+
+void RectFromCorners(OVRect_<int>& out, const OVPoint_<int>& a, const OVPoint_<int>& b) {
+    const OVPoint_<int> corners[2] = {a, b};
+    GetBoundingRectOfPoints(out, corners, 2);
+}
+
+void GetBoundingRectOfPoints(OVRect_<int>& out, const OVPoint_<int>* points, int count) {
+    out = OVRect_<int>();
+    if (count < 1) return;
+    OVPoint_<int> low = points[0], high = points[0];
+    for (const OVPoint_<int>* point = points + 1; point != points + count; ++point) {
+        low = {std::min(low.x, point->x), std::min(low.y, point->y)};
+        high = {std::max(high.x, point->x), std::max(high.y, point->y)};
+    }
+    out = OVRect_<int>(low.x, low.y, high.x - low.x + 1, high.y - low.y + 1);
+}
+
+int IntersectLineSegments(const OV_LineSegmentEnhanced& a, const OV_LineSegmentEnhanced& b, OVPoint_<int>& out,
+                          int tolerance) {
+    constexpr double kIntRange = 2147483648.0;
+    const LineCoefficients p = CoefficientsOf(a), q = CoefficientsOf(b);
+    double x, y;
+    if (!SolveCrossing(p, q, x, y) || !(std::abs(x) < kIntRange && std::abs(y) < kIntRange)) {
+        const double offset = std::abs(p.a) > std::abs(p.b) ? p.a * q.c - q.a * p.c : p.b * q.c - q.b * p.c;
+        return std::abs(offset) < 0.1 ? SI_SAME_LINE : SI_PARALLEL;
+    }
+
+    out = {MathUtils::round(static_cast<float>(x)), MathUtils::round(static_cast<float>(y))};
+    const bool onFirst = LiesOnSegment(out, a, tolerance), onSecond = LiesOnSegment(out, b, tolerance);
+    if (onFirst && onSecond) return SI_ON_BOTH;
+    if (onFirst) return SI_ON_FIRST;
+    return onSecond ? SI_ON_SECOND : SI_ON_NEITHER;
+}
+
+bool CalcLinesIntersection(const OV_LineSegment& a, const OV_LineSegment& b, OVPoint_<float>& out, int width,
+                           int height, float marginRatio) {
+    double x, y;
+    if (!SolveCrossing(CoefficientsOf(a), CoefficientsOf(b), x, y)) return false;
+    out = {static_cast<float>(x), static_cast<float>(y)};
+    return IsWithinMargin(out.x, out.y, width, height, marginRatio);
+}
+
+bool CalcLinesIntersection(const OV_LineSegment& a, const OV_LineSegment& b, OVPoint_<int>& out, int width, int height,
+                           float marginRatio) {
+    OVPoint_<float> crossing;
+    if (!CalcLinesIntersection(a, b, crossing)) return false;
+    out = {MathUtils::round(crossing.x), MathUtils::round(crossing.y)};
+    return IsWithinMargin(crossing.x, crossing.y, width, height, marginRatio);
+}
+
+void TransformPointF(const OVPoint_<float>& in, OVPoint_<float>& out, const OVMatrix* matrix) {
+    if (!matrix || matrix->empty()) return;
+    if (matrix->GetRows() == 2) {
+        const double* m = matrix->GetMat();
+        const double x = in.x, y = in.y;
+        out = {static_cast<float>(m[0] * x + m[1] * y + m[2]), static_cast<float>(m[3] * x + m[4] * y + m[5])};
+        return;
+    }
+    std::vector<OVPoint_<float>> mapped;
+    OVTransform::OVPerspectiveTransform({in}, mapped, matrix);
+    if (!mapped.empty()) out = mapped[0];
+}
+
+void TransformPoint(const OVPoint_<int>& in, OVPoint_<int>& out, const OVMatrix* affine) {
+    if (!affine || affine->empty()) return;
+    const double* m = affine->GetMat();
+    const double x = static_cast<float>(in.x), y = static_cast<float>(in.y);
+    out = {MathUtils::truncate(static_cast<float>(m[0] * x + m[1] * y + m[2])),
+           MathUtils::truncate(static_cast<float>(m[3] * x + m[4] * y + m[5]))};
+}
+
+float GetTransformScale(const OVMatrix* matrix) {
+    if (!matrix || matrix->empty()) return 1.0f;
+    OVPoint_<float> origin, unit;
+    TransformPointF({0, 0}, origin, matrix);
+    TransformPointF({1, 0}, unit, matrix);
+    return static_cast<float>(unit.DistanceTo(origin));
+}
+
+void ResultPointsToQuad(const OVRef<matrixcore::Result>& result, OVPoint_<int> out[4], float scale, int width,
+                        int height) {
+    OVQuadPoints quad;
+    const auto& points = result->resultPoints;
+    for (size_t i = 0; i < 4 && i < points.size(); ++i) {
+        quad[i] = {MathUtils::truncate(MathUtils::truncate(points[i]->getX()) / scale),
+                   MathUtils::truncate(MathUtils::truncate(points[i]->getY()) / scale)};
+    }
+
+    if (!(result->format & BF_ONED)) {
+        int shortestSide = INT_MAX;
+        for (int i = 0; i < 4; ++i) {
+            shortestSide = std::min(shortestSide, MathUtils::truncate(quad[i].DistanceTo(quad[(i + 1) % 4])));
+        }
+        OV_Quad expanded(quad);
+        expanded.ExpandQuad(std::clamp(shortestSide >> 4, 3, 5));
+        quad = expanded.GetVertices();
+    }
+    for (int i = 0; i < 4; ++i) {
+        out[i] = {std::min(std::max(quad[i].x, 0), width - 1), std::min(std::max(quad[i].y, 0), height - 1)};
+    }
+}
+
+void FindProfileExtremes(const double* profile, int count, std::vector<int>& peaks, std::vector<int>& valleys) {
+    // Grey levels this close are noise; a change over less than three samples has to be a strong one.
+    const auto isFlat = [](double change, int distance) {
+        return std::abs(change) < 1.5 || (distance < 3 && std::abs(change) < 30);
+    };
+    // An extreme that follows one of its own kind takes that one's place.
+    const auto append = [](std::vector<int>& kind, const std::vector<int>& other, int position) {
+        if (!kind.empty() && !other.empty() && kind.back() > other.back()) kind.pop_back();
+        kind.push_back(position);
+    };
+
+    int anchor = 0, candidate = 0;
+    bool follow = true;
+    for (int i = 1; i < count - 1; ++i) {
+        if (follow) candidate = i;
+        const double rise = profile[candidate] - profile[anchor] + (peaks.empty() ? 0.5 : 0.0);
+        const double fall = profile[candidate] - profile[i + 1];
+        follow = isFlat(rise, candidate - anchor) || rise * fall <= 0;
+        if (follow || isFlat(fall, i + 1 - candidate)) continue;
+
+        const double* first = profile + candidate;
+        const double* last = profile + i + 1;
+        if (rise > 0) {
+            anchor = static_cast<int>(std::max_element(first, last) - profile);
+            append(peaks, valleys, anchor);
+        } else {
+            anchor = static_cast<int>(std::min_element(first, last) - profile);
+            append(valleys, peaks, anchor);
+        }
+        candidate = i + 1;
+    }
+}
+
+bool LineCountsBelowThresholds(const LVXBarcodeZoneLocatorBase& locator, int line, int threshold, int threshold2) {
+    if (!locator.lines || line < 0 || static_cast<size_t>(line) >= locator.lines->size()) return false;
+    const OV_ContourLine& contourLine = (*locator.lines)[line];
+    if (threshold == -1) threshold = std::max(1, contourLine.GetPixelLength() / 64);
+    if (threshold2 == -1) threshold2 = threshold + 1;
+    const auto& deviation = contourLine.deviation;
+    return deviation.meanPositive < threshold && deviation.maxPositive < threshold2 &&
+           deviation.meanNegative < threshold && deviation.maxNegative < threshold2;
+}
+
+}  // namespace orvane::lvx

@@ -153,30 +153,6 @@ constexpr int kMaxWarpSide = 32766;
 
 bool FitsWarp(const OVMatrix& source) { return std::max(source.GetRows(), source.GetCols()) <= kMaxWarpSide; }
 
-// The pixels of the source that a warp reads. At least one row and column, so that a border can be repeated.
-OVRect_<int> GetSourceOfWarp(const OVMatrix& source, const Coefficients& toSource, int width, int height) {
-    constexpr int kInterpolationReach = 2;
-    const int lastColumn = source.GetCols() - 1, lastRow = source.GetRows() - 1;
-    double left = lastColumn, top = lastRow, right = 0, bottom = 0;
-    bool anyBefore = false, anyBehind = false;  // a horizon through the picture spreads it over the whole plane
-    for (const auto& [x, y] :
-         {OVPoint_<int>(0, 0), OVPoint_<int>(width, 0), OVPoint_<int>(width, height), OVPoint_<int>(0, height)}) {
-        (toSource[6] * x + toSource[7] * y + toSource[8] > 0 ? anyBefore : anyBehind) = true;
-        const OVPoint_<double> p = MapPoint(toSource, x, y);
-        left = std::min(left, p.x);
-        right = std::max(right, p.x);
-        top = std::min(top, p.y);
-        bottom = std::max(bottom, p.y);
-    }
-    if (anyBefore && anyBehind) return {0, 0, source.GetCols(), source.GetRows()};
-
-    const int x0 = std::clamp<int>(std::floor(left) - kInterpolationReach, 0, lastColumn);
-    const int y0 = std::clamp<int>(std::floor(top) - kInterpolationReach, 0, lastRow);
-    const int x1 = std::clamp<int>(std::ceil(right) + kInterpolationReach, x0, lastColumn);
-    const int y1 = std::clamp<int>(std::ceil(bottom) + kInterpolationReach, y0, lastRow);
-    return {x0, y0, x1 - x0 + 1, y1 - y0 + 1};
-}
-
 }  // namespace
 
 OVRef<OVMatrix> OVTransform::GetIdentityMatrix() { return MakeOVRefOfObject<OVMatrix>(MakeTransform(kIdentity, 3)); }
@@ -334,7 +310,7 @@ bool OVTransform::OVWarpPerspective(const OVMatrix& source, OVMatrix& destinatio
     OVMatrix part;
     const OVMatrix* used = &source;
     if (!FitsWarp(source)) {
-        const OVRect_<int> region = GetSourceOfWarp(source, toSource, width, height);
+        const OVRect_<int> region = GetSourceOfWarp(source, inverse, width, height);
         part = OVMatrix(source, region, false);
         if (!FitsWarp(part)) return false;
         used = &part;
@@ -358,6 +334,33 @@ bool OVTransform::OVWarpPerspective(const OVMatrix& source, OVMatrix& destinatio
     if (!done) return false;
     destination = FromMat(warped);
     return true;
+}
+
+OVRect_<int> OVTransform::GetSourceOfWarp(const OVMatrix& source, const OVMatrix& destinationToSource, int width,
+                                          int height) {
+    const OVRect_<int> whole(0, 0, source.GetCols(), source.GetRows());
+    if (source.empty() || !IsTransform(&destinationToSource)) return whole;
+    const Coefficients toSource = ReadCoefficients(destinationToSource);
+    constexpr int kInterpolationReach = 2;
+    const int lastColumn = source.GetCols() - 1, lastRow = source.GetRows() - 1;
+    double left = lastColumn, top = lastRow, right = 0, bottom = 0;
+    bool anyBefore = false, anyBehind = false;  // a horizon through the picture spreads it over the whole plane
+    for (const auto& [x, y] :
+         {OVPoint_<int>(0, 0), OVPoint_<int>(width, 0), OVPoint_<int>(width, height), OVPoint_<int>(0, height)}) {
+        (toSource[6] * x + toSource[7] * y + toSource[8] > 0 ? anyBefore : anyBehind) = true;
+        const OVPoint_<double> p = MapPoint(toSource, x, y);
+        left = std::min(left, p.x);
+        right = std::max(right, p.x);
+        top = std::min(top, p.y);
+        bottom = std::max(bottom, p.y);
+    }
+    if (anyBefore && anyBehind) return whole;
+
+    const int x0 = std::clamp<int>(std::floor(left) - kInterpolationReach, 0, lastColumn);
+    const int y0 = std::clamp<int>(std::floor(top) - kInterpolationReach, 0, lastRow);
+    const int x1 = std::clamp<int>(std::ceil(right) + kInterpolationReach, x0, lastColumn);
+    const int y1 = std::clamp<int>(std::ceil(bottom) + kInterpolationReach, y0, lastRow);
+    return {x0, y0, x1 - x0 + 1, y1 - y0 + 1};
 }
 
 bool OVTransform::MakeBorder(const OVMatrix& source, OVMatrix& destination, int top, int bottom, int left, int right,

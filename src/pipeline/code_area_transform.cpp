@@ -179,9 +179,12 @@ OVRef<LVX_CodeArea> TransformCodeAreaToImage(const LVX_CodeArea& area, const OVM
 }
 
 void MapFormatRecordsThroughTransform(LVX_CodeArea& area, const OVMatrix* transform, const OVMatrix* image) {
-    if (!transform || transform->empty()) return;
-    const FormatRecordMapper mapper(*transform, 1.0f);
-    switch (area.formats.groups) {
+    if (transform && !transform->empty()) MapFormatRecordsOfGroup(area, area.formats.groups, *transform, image);
+}
+
+void MapFormatRecordsOfGroup(LVX_CodeArea& area, uint32_t group, const OVMatrix& transform, const OVMatrix* image) {
+    const FormatRecordMapper mapper(transform, 1.0f);
+    switch (group) {
         case BFG_QR:
         case BFG_MICRO_QR:
             mapper.MapFinderPatterns(area);
@@ -192,7 +195,7 @@ void MapFormatRecordsThroughTransform(LVX_CodeArea& area, const OVMatrix* transf
             mapper.Map(area.maxiCode.centre);
             area.maxiCode.corners = area.GetVertices();
             mapper.MapAll(area.maxiCode.corners);
-            area.maxiCode.transform = MakeOVRefOfObject<OVMatrix>(*transform);
+            area.maxiCode.transform = MakeOVRefOfObject<OVMatrix>(transform);
             area.maxiCode.transformImage = image;
             break;
         case BFG_PDF417:

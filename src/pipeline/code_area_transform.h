@@ -13,14 +13,18 @@ OVRef<LVX_CodeArea> TransformCodeAreaToImage(const LVX_CodeArea& area, const OVM
 // Maps what the zone knows of its format, not its corners. The image is the one that the transform starts from.
 void MapFormatRecordsThroughTransform(LVX_CodeArea& area, const OVMatrix* transform, const OVMatrix* image);
 
-// Cuts the zone out, turned upright by its angle, and appends the steps to operateMatrix (may be null). A negative
-// margin is chosen by format and size. The zone itself stays as it is.
-bool CropBarcodeRegion(const OVMatrix* image, const LVX_CodeArea& area, OVMatrix* output, int margin, uint8_t fillValue,
+// The same for one group, whichever others the zone may hold.
+void MapFormatRecordsOfGroup(LVX_CodeArea& area, uint32_t group, const OVMatrix& transform, const OVMatrix* image);
+
+// Cuts the zone out, turned upright by its angle, and appends the steps to operateMatrix (may be null). Moves what the
+// zone knows of its format into the cut, not its corners. A negative margin is chosen by format and size.
+bool CropBarcodeRegion(const OVMatrix* image, LVX_CodeArea& area, OVMatrix* output, int margin, uint8_t fillValue,
                        OVMatrix* operateMatrix, int scale, int angleTolerance);
 
-// The same for perspective deskewing; also writes the zone's corners in the crop as x0, y0, .., x3, y3.
-int CropRotatedCodeArea(const OVMatrix* image, const LVX_CodeArea& area, OVMatrix* output, float vertices[8],
-                        OVMatrix* operateMatrix);
+// Cuts the zone out and takes perspective out of it. Writes its corners in the cut as x0, y0, .., x3, y3 and the
+// transform to the cut. False when nothing of the zone lies in the image.
+bool CropRotatedCodeArea(const OVMatrix* image, const LVX_CodeArea& area, OVMatrix* output, float vertices[8],
+                         OVMatrix* operateMatrix);
 
 bool IsSameCodeArea(const LVX_CodeArea& a, const LVX_CodeArea& b, int toleranceX, int toleranceY, bool* exact,
                     bool ignoreGroups);

@@ -1,0 +1,233 @@
+#include <algorithm>
+#include <cstdint>
+#include <opencv2/imgproc.hpp>
+#include <vector>
+
+#include "platform/imaging/block_mean.h"
+#include "platform/imaging/ov_blur.h"
+#include "platform/imaging/ov_image_process.h"
+#include "platform/imaging/ov_matrix_cv.h"
+#include "platform/imaging/ov_threshold.h"
+
+namespace orvane {
+namespace {
+
+constexpr int kMaxCellSide = 8;
+
+// A square of pixels: the sum of its grey levels, and how many of it are ink or as dark as their surroundings.
+struct Cell {
+    int area, grey, ink, flat;
+};
+
+// The picture in cells, collected while its rows are binarised.
+class CellGrid {
+public:
+    CellGrid(cv::Size image, int cellSide)
+        : mSide(cellSide),
+          mImage(image),
+          mColumns((image.width + cellSide - 1) / cellSide),
+          mRows((image.height + cellSide - 1) / cellSide),
+          mCells(static_cast<size_t>(mColumns) * mRows),
+          mGrey(image.width),
+          mInk(image.width),
+          mFlat(image.width) {}
+
+    int side() const { return mSide; }
+    int columns() const { return mColumns; }
+    int rows() const { return mRows; }
+    const Cell& At(int column, int row) const { return mCells[static_cast<size_t>(row) * mColumns + column]; }
+
+    void AddRow(int y, const uint8_t* grey, const uint8_t* mean, const uint8_t* ink, int compensation) {
+        const uint8_t limit = static_cast<uint8_t>(std::clamp(compensation, 0, 255));
+        uint16_t* greySum = mGrey.data();
+        uint8_t *inkCount = mInk.data(), *flatCount = mFlat.data();
+        for (int x = 0; x < mImage.width; ++x) greySum[x] += grey[x];
+        for (int x = 0; x < mImage.width; ++x) inkCount[x] += ink[x] & 1;
+        for (int x = 0; x < mImage.width; ++x) {
+            const uint8_t difference = std::max(grey[x], mean[x]) - std::min(grey[x], mean[x]);
+            flatCount[x] += difference <= limit;
+        }
+        if ((y + 1) % mSide == 0 || y + 1 == mImage.height) FinishCells(y);
+    }
+
+private:
+    void FinishCells(int lastPixelRow) {
+        const int cellRow = lastPixelRow / mSide, height = lastPixelRow - cellRow * mSide + 1;
+        Cell* cell = &mCells[static_cast<size_t>(cellRow) * mColumns];
+        for (int x = 0; x < mImage.width; ++cell) {
+            const int end = std::min(x + mSide, mImage.width);
+            *cell = {(end - x) * height, 0, 0, 0};
+            for (; x < end; ++x) {
+                cell->grey += mGrey[x];
+                cell->ink += mInk[x];
+                cell->flat += mFlat[x];
+            }
+        }
+        std::fill(mGrey.begin(), mGrey.end(), 0);
+        std::fill(mInk.begin(), mInk.end(), 0);
+        std::fill(mFlat.begin(), mFlat.end(), 0);
+    }
+
+    int mSide;
+    cv::Size mImage;
+    int mColumns, mRows;
+    std::vector<Cell> mCells;
+    std::vector<uint16_t> mGrey;  // sums over the rows of the cells that are being collected
+    std::vector<uint8_t> mInk, mFlat;
+};
+
+// What a connected flat area borders on.
+struct FlatArea {
+    int inkContacts = 0, lightContacts = 0;
+    double greyRise = 0;  // how much lighter than the ink around it, over all ink contacts
+
+    // Paper borders on cells that are lighter than their mean, a soft shadow on no ink, and a light module
+    // inside ink rises sharply.
+    bool IsHollow(int compensation) const {
+        constexpr int kInkToLight = 3;
+        return inkContacts > 0 && inkContacts >= kInkToLight * lightContacts && greyRise < compensation * inkContacts;
+    }
+};
+
+cv::Mat MarkFlatCells(const CellGrid& cells, bool& any) {
+    constexpr int kLeastFlatPercent = 90;
+    cv::Mat flat(cells.rows(), cells.columns(), CV_8U);
+    any = false;
+    for (int row = 0; row < cells.rows(); ++row) {
+        for (int column = 0; column < cells.columns(); ++column) {
+            const Cell& cell = cells.At(column, row);
+            const bool isFlat = cell.flat * 100 >= kLeastFlatPercent * cell.area;
+            flat.at<uint8_t>(row, column) = isFlat;
+            any |= isFlat;
+        }
+    }
+    return flat;
+}
+
+void AddContact(const Cell& flat, const Cell& neighbour, FlatArea& area) {
+    if (2 * neighbour.ink + neighbour.flat < neighbour.area) {
+        ++area.lightContacts;
+        return;
+    }
+    ++area.inkContacts;
+    area.greyRise += static_cast<double>(flat.grey) / flat.area - static_cast<double>(neighbour.grey) / neighbour.area;
+}
+
+std::vector<FlatArea> MeasureFlatAreas(const CellGrid& cells, const cv::Mat& labels, int areaCount) {
+    std::vector<FlatArea> areas(areaCount);
+    for (int row = 0; row < cells.rows(); ++row) {
+        for (int column = 0; column < cells.columns(); ++column) {
+            const int label = labels.at<int>(row, column);
+            if (label == 0) continue;
+            const auto look = [&](int x, int y) {
+                if (x < 0 || y < 0 || x >= cells.columns() || y >= cells.rows() || labels.at<int>(y, x) != 0) return;
+                AddContact(cells.At(column, row), cells.At(x, y), areas[label]);
+            };
+            look(column - 1, row);
+            look(column + 1, row);
+            look(column, row - 1);
+            look(column, row + 1);
+        }
+    }
+    return areas;
+}
+
+void InkCells(const uint8_t* marked, const CellGrid& cells, uint8_t* ink, int width) {
+    for (int column = 0; column < cells.columns(); ++column) {
+        if (!marked[column]) continue;
+        const int x = column * cells.side();
+        std::fill(ink + x, ink + std::min(x + cells.side(), width), 255);
+    }
+}
+
+void FillHollows(const CellGrid& cells, int compensation, cv::Mat& ink) {
+    bool anyFlat;
+    const cv::Mat flat = MarkFlatCells(cells, anyFlat);
+    if (!anyFlat) return;
+    cv::Mat labels;
+    const int areaCount = cv::connectedComponents(flat, labels, 4, CV_32S);
+    const std::vector<FlatArea> areas = MeasureFlatAreas(cells, labels, areaCount);
+
+    std::vector<uint8_t> isHollow(areaCount);
+    for (int label = 1; label < areaCount; ++label) isHollow[label] = areas[label].IsHollow(compensation);
+    if (std::find(isHollow.begin(), isHollow.end(), 1) == isHollow.end()) return;
+
+    cv::Mat hollow(labels.size(), CV_8U), grown;
+    std::transform(labels.begin<int>(), labels.end<int>(), hollow.begin<uint8_t>(),
+                   [&](int label) { return isHollow[label]; });
+    cv::dilate(hollow, grown, cv::Mat());  // by one cell, to join the ink around it
+    for (int row = 0; row < ink.rows; ++row) InkCells(grown.ptr(row / cells.side()), cells, ink.ptr(row), ink.cols);
+}
+
+// A pixel without an ink neighbour is nobody's neighbour either, so the picture can be cleaned in place.
+void RemoveSingleInkPixels(cv::Mat& ink) {
+    const int width = ink.cols;
+    const std::vector<uint8_t> paper(width);
+    std::vector<uint8_t> columnInk(width + 2);  // ink in the three rows, with a border
+    for (int row = 0; row < ink.rows; ++row) {
+        const uint8_t* above = row > 0 ? ink.ptr(row - 1) : paper.data();
+        const uint8_t* below = row + 1 < ink.rows ? ink.ptr(row + 1) : paper.data();
+        uint8_t *pixels = ink.ptr(row), *joined = columnInk.data() + 1;
+        for (int x = 0; x < width; ++x) joined[x] = above[x] | pixels[x] | below[x];
+        for (int x = 0; x < width; ++x) pixels[x] &= joined[x - 1] | joined[x + 1] | above[x] | below[x];
+    }
+}
+
+bool HasMorphology(const OV_BinarizationModeSetting& setting) {
+    return setting.GetMorphOperation() >= OVMORPH_ERODE && setting.GetMorphOperation() <= OVMORPH_CLOSE &&
+           setting.GetMorphKernelSizeX() >= 1 && setting.GetMorphKernelSizeY() >= 1;
+}
+
+}  // namespace
+
+bool OV_ImageProcess::BinarizeImage(const OVMatrix& grey, OVMatrix& out, int blockWidth, int blockHeight,
+                                    int compensation) {
+    return OVThreshold::AdaptiveThshold(grey, out, blockWidth, blockHeight, compensation);
+}
+
+bool OV_ImageProcess::BinImgWithFillInnerSpace(const OVMatrix& grey, OVMatrix& out, int blockWidth, int blockHeight,
+                                               int compensation, bool fillInnerSpace) {
+    // With a negative compensation no pixel is flat, so no area is hollow.
+    if (!fillInnerSpace || compensation < 0) return BinarizeImage(grey, out, blockWidth, blockHeight, compensation);
+    if (grey.empty()) return false;
+
+    cv::Mat ink;
+    const bool done = GuardCv([&] {
+        const cv::Mat levels = ToGrey(grey);
+        const cv::Mat mean = GetBlockMean(levels, blockWidth, blockHeight);
+        const int blockSide = std::min(OVThreshold::GetBlockSide(blockWidth, levels.cols),
+                                       OVThreshold::GetBlockSide(blockHeight, levels.rows));
+        CellGrid cells(levels.size(), std::clamp(blockSide / 5, 1, kMaxCellSide));
+        ink.create(levels.size(), CV_8U);
+        for (int row = 0; row < levels.rows; ++row) {
+            MarkDarkerThanMean(levels.ptr(row), mean.ptr(row), levels.cols, compensation, ink.ptr(row));
+            cells.AddRow(row, levels.ptr(row), mean.ptr(row), ink.ptr(row), compensation);
+        }
+        FillHollows(cells, compensation, ink);
+    });
+    if (!done) return false;
+    out = FromMat(ink);
+    return true;
+}
+
+OVRef<OVMatrix> OV_ImageProcess::BinarizeImageByThresholdValue(const OVMatrix& grey, int threshold) {
+    cv::Mat ink;
+    const bool done =
+        !grey.empty() && GuardCv([&] { cv::threshold(ToGrey(grey), ink, threshold, 255, cv::THRESH_BINARY_INV); });
+    return done ? MakeOVRefOfObject<OVMatrix>(FromMat(ink)) : nullptr;
+}
+
+OVRef<OVMatrix> OV_ImageProcess::BinarizeImgByMode(const OV_BinarizationModeSetting& setting, const OVMatrix& grey) {
+    OVRef<OVMatrix> binary = MakeOVRefOfObject<OVMatrix>();
+    if (!BinImgWithFillInnerSpace(grey, *binary, setting.GetBlockSizeX(), setting.GetBlockSizeY(),
+                                  setting.GetThresholdCompensation(), setting.GetEnableFillBinaryVacancy() != 0)) {
+        return nullptr;
+    }
+    cv::Mat ink = AsMat(*binary);
+    RemoveSingleInkPixels(ink);
+    if (!HasMorphology(setting)) return binary;
+    return OVBlur::Morphology(*binary, setting.GetMorphOperation(), setting.GetMorphShape(),
+                              setting.GetMorphKernelSizeX(), setting.GetMorphKernelSizeY());
+}
+
+}  // namespace orvane

@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <climits>
 #include <cstdlib>
 
 #include "pipeline/code_area_transform.h"
@@ -19,8 +18,6 @@ struct CropRect {  // right and bottom lie behind the last pixel
     int Width() const { return right - left; }
     int Height() const { return bottom - top; }
 };
-
-int AngleOf(const LVX_CodeArea& area) { return area.angle != INT_MIN ? area.angle : area.GetOrientationAngle(360); }
 
 // Bars must stay whole, quiet zones matter less: such zones are cut close.
 bool IsBarZone(const LVX_CodeArea& area) {
@@ -139,7 +136,7 @@ int ReducedDirection(int direction, int angle) { return ((direction - angle) % 1
 bool CropBarcodeRegion(const OVMatrix* image, LVX_CodeArea& area, OVMatrix* output, int margin, uint8_t fillValue,
                        OVMatrix* operateMatrix, int scale, int angleTolerance) {
     const FunctionLog log(5, "CropBarcodeRegion");
-    const int angle = AngleOf(area);
+    const int angle = GetReadingAngle(area);
     if (AllowLogging(9, LOG_MODE_TEXT)) {
         OVLog::m_instance.WriteTextLog(9, "codeArea: %s", area.ToText().c_str());
         OVLog::m_instance.WriteTextLog(9, "codeArea angle %d", angle);
@@ -183,7 +180,7 @@ bool CropRotatedCodeArea(const OVMatrix* image, const LVX_CodeArea& area, OVMatr
         picture.corners[i] = {static_cast<float>(vertex.x), static_cast<float>(vertex.y)};
     }
     if (!picture.CutOut(*image, kMargin)) return false;
-    const int angle = AngleOf(area);
+    const int angle = GetReadingAngle(area);
     if (angle >= kUprightEnough) picture.Turn(angle);
     // Where perspective can't be taken out, the turned picture has to do.
     if (picture.IsAxisAligned()) {

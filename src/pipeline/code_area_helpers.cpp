@@ -2,10 +2,37 @@
 
 #include <algorithm>
 
+#include "decode/deblur_model_step.h"
 #include "platform/imaging/ov_transform.h"
 #include "settings/barcode_format.h"
+#include "settings/model_wrappers.h"
 
 namespace orvane::lvx {
+namespace {
+
+template <class Wrapper>
+OVRef<Wrapper> FindWrapper(const std::vector<OVRef<Wrapper>>& wrappers, const BarcodeFormatContainer& formats) {
+    const uint64_t wanted = MapDeblurFormatFlagsToBarcodeFormat(formats);
+    for (const OVRef<Wrapper>& wrapper : wrappers) {
+        if (wrapper->GetModelBarcodeFormats() & wanted) return wrapper;
+    }
+    return nullptr;
+}
+
+}  // namespace
+
+OVRef<LVX_DeblurModelWrapper> FindModelByFormat(const LVX_DnnModel& models, const BarcodeFormatContainer& formats) {
+    return FindWrapper(models.deblurModels, formats);
+}
+
+OVRef<LVX_LocalizationModelWrapper> FindLocalizationModelByFormat(const LVX_DnnModel& models,
+                                                                  const BarcodeFormatContainer& formats) {
+    return FindWrapper(models.localizationModels, formats);
+}
+
+bool HasLocalizationModelForFormat(const LVX_DnnModel& models, const BarcodeFormatContainer& formats) {
+    return bool(FindLocalizationModelByFormat(models, formats));
+}
 
 OVRef<OVMatrix> ModuleMatrixToImage(const OVRef<matrixcore::BitMatrix>& bits, int factor) {
     if (!bits || factor < 1) return nullptr;

@@ -1,13 +1,17 @@
 #include "pipeline/code_area_transform.h"
 
 #include <algorithm>
+#include <climits>
 #include <cmath>
 #include <cstdlib>
 
 #include "decode/decode_stage_helpers.h"
+#include "pipeline/decode_formats.h"
 #include "pipeline/geometry_helpers.h"
 #include "platform/base/mathutils.h"
 #include "platform/imaging/ov_transform.h"
+#include "settings/barcode_format.h"
+#include "settings/task_setting.h"
 
 namespace orvane::lvx {
 namespace {
@@ -15,7 +19,8 @@ namespace {
 // Maps what a zone knows of its format. A scale of 1 leaves the sizes alone.
 class FormatRecordMapper {
 public:
-    FormatRecordMapper(const OVMatrix& transform, float scale) : transform(transform), scale(scale) {}
+    FormatRecordMapper(const OVMatrix& transform, float scale, bool roundSizes)
+        : transform(transform), scale(scale), roundSizes(roundSizes) {}
 
     void Map(OVPoint_<int>& point) const { PerspectiveTransformPoint(OVPoint_<int>(point), point, &transform); }
 
@@ -32,7 +37,9 @@ public:
     }
 
     void Scale(float& size) const { size *= scale; }
-    void Scale(int& size) const { size = MathUtils::truncate(size * scale); }
+    void Scale(int& size) const {
+        size = roundSizes ? MathUtils::round(size * scale) : MathUtils::truncate(size * scale);
+    }
 
     void MapFinderPatterns(LVX_CodeArea& area) const {
         for (int k = 0; k < 4; ++k) {
@@ -78,6 +85,7 @@ public:
 private:
     const OVMatrix& transform;
     const float scale;
+    const bool roundSizes;
 };
 
 void OrderCodewordWidths(PDF417PatternInfo& pdf417) {
@@ -129,29 +137,34 @@ OVRef<LVX_CodeArea> TransformCodeAreaToImage(const LVX_CodeArea& area, const OVM
     const float scale = EdgeLengthRatio(*mapped, area);
     mapped->moduleSize *= scale;
 
-    const FormatRecordMapper mapper(*transform, scale);
-    if (mapped->formats.HasAnyFormat(BFG_DATABAR)) {
-        for (DataBarFinderRecord* finder : {&mapped->dataBar.rowBFinder, &mapped->dataBar.rowAFinder}) {
+    ScaleFormatRecords(*mapped, *transform, scale, false);
+    return mapped;
+}
+
+void ScaleFormatRecords(LVX_CodeArea& area, const OVMatrix& transform, float scale, bool roundSizes) {
+    const FormatRecordMapper mapper(transform, scale, roundSizes);
+    if (area.formats.HasAnyFormat(BFG_DATABAR)) {
+        for (DataBarFinderRecord* finder : {&area.dataBar.rowBFinder, &area.dataBar.rowAFinder}) {
             mapper.Map(finder->start);
             mapper.Map(finder->end);
         }
     }
-    switch (mapped->formats.groups) {
+    switch (area.formats.groups) {
         case BFG_POSTAL:
-            mapper.MapAll(mapped->postalPoints);
+            mapper.MapAll(area.postalPoints);
             break;
         case BFG_AZTEC:
-            mapper.MapAztecRecord(mapped->aztec);
+            mapper.MapAztecRecord(area.aztec);
             break;
         case BFG_QR:
         case BFG_MICRO_QR:
-            mapper.MapFinderPatterns(*mapped);
+            mapper.MapFinderPatterns(area);
             break;
         case BFG_DATAMATRIX:
-            for (EdgeStatusRecord& edge : mapped->edgeStates) mapper.Scale(edge.moduleSize);
+            for (EdgeStatusRecord& edge : area.edgeStates) mapper.Scale(edge.moduleSize);
             break;
         case BFG_MAXICODE: {
-            MaxiCodeInfo& maxiCode = mapped->maxiCode;
+            MaxiCodeInfo& maxiCode = area.maxiCode;
             maxiCode.scale = MathUtils::truncate(scale);
             mapper.Map(maxiCode.originalCentre);
             mapper.Map(maxiCode.centre);
@@ -159,13 +172,14 @@ OVRef<LVX_CodeArea> TransformCodeAreaToImage(const LVX_CodeArea& area, const OVM
             mapper.Scale(maxiCode.extentX);
             mapper.Scale(maxiCode.extentY);
             mapper.MapAll(maxiCode.corners);
-            maxiCode.transform = TransformWithoutScale(*transform, scale);
+            maxiCode.transform = TransformWithoutScale(transform, scale);
             maxiCode.transformImage = nullptr;
             break;
         }
-        case BFG_PDF417: {
-            PDF417PatternInfo& pdf417 = mapped->pdf417;
-            mapper.MapPDF417Points(pdf417);
+        case BFG_PDF417:
+        case BFG_MICRO_PDF417: {
+            PDF417PatternInfo& pdf417 = area.pdf417;
+            if (area.formats.IsFormat(BFG_PDF417)) mapper.MapPDF417Points(pdf417);
             if (pdf417.minCodewordWidth > 0) mapper.Scale(pdf417.minCodewordWidth);
             if (pdf417.maxCodewordWidth > 0) mapper.Scale(pdf417.maxCodewordWidth);
             OrderCodewordWidths(pdf417);
@@ -174,8 +188,7 @@ OVRef<LVX_CodeArea> TransformCodeAreaToImage(const LVX_CodeArea& area, const OVM
         default:
             break;
     }
-    if (mapped->refinedBounds.zoneSerial >= 0) mapper.MapRefinedBounds(mapped->refinedBounds);
-    return mapped;
+    if (area.refinedBounds.zoneSerial >= 0) mapper.MapRefinedBounds(area.refinedBounds);
 }
 
 void MapFormatRecordsThroughTransform(LVX_CodeArea& area, const OVMatrix* transform, const OVMatrix* image) {
@@ -183,7 +196,7 @@ void MapFormatRecordsThroughTransform(LVX_CodeArea& area, const OVMatrix* transf
 }
 
 void MapFormatRecordsOfGroup(LVX_CodeArea& area, uint32_t group, const OVMatrix& transform, const OVMatrix* image) {
-    const FormatRecordMapper mapper(transform, 1.0f);
+    const FormatRecordMapper mapper(transform, 1.0f, false);
     switch (group) {
         case BFG_QR:
         case BFG_MICRO_QR:
@@ -213,6 +226,10 @@ void MapFormatRecordsOfGroup(LVX_CodeArea& area, uint32_t group, const OVMatrix&
     }
 }
 
+int GetReadingAngle(const LVX_CodeArea& area) {
+    return area.angle != INT_MIN ? area.angle : area.GetOrientationAngle(360);
+}
+
 bool IsSameCodeArea(const LVX_CodeArea& a, const LVX_CodeArea& b, int toleranceX, int toleranceY, bool* exact,
                     bool ignoreGroups) {
     if (!ignoreGroups && !a.formats.IsFormat(b.formats.groups)) return false;
@@ -234,6 +251,47 @@ bool IsSameCodeArea(const LVX_CodeArea& a, const LVX_CodeArea& b, int toleranceX
     }
     if (exact) *exact = totalDistance == 0;
     return true;
+}
+
+bool CheckBarcodeZoneDistanceToBorders(const OVRef<LVX_CodeArea>& area, const LVX_BarcodeReaderTaskSetting& task,
+                                       int width, int height) {
+    // Unless a distance is asked for, zones may stick out by a tenth of the image.
+    int distance = MathUtils::truncate(-0.1 * std::max(width, height));
+    const uint64_t formats = ContainerToPublicFormat(area->formats);
+    for (const LVX_BarcodeFormatSpecification* specification : task.GetFormatSpecifications()) {
+        if (!(specification->GetBarcodeFormatIds() & formats)) continue;
+        if (specification->barcodeZoneMinDistanceToImageBorders > 0) {
+            distance = specification->barcodeZoneMinDistanceToImageBorders;
+        }
+        break;
+    }
+    const OVQuadPoints& vertices = area->GetVertices();
+    return std::all_of(vertices.begin(), vertices.end(), [=](const OVPoint_<int>& vertex) {
+        return vertex.x >= distance && vertex.x <= int64_t(width) - distance && vertex.y >= distance &&
+               vertex.y <= int64_t(height) - distance;
+    });
+}
+
+bool CheckBarcodeSizeRange(const OVRef<LVX_CodeArea>& area, const LVX_BarcodeReaderTaskSetting& task, int* barCountMin,
+                           int* barCountMax) {
+    *barCountMin = *barCountMax = 0;
+    const auto& specifications = task.GetFormatSpecifications();
+    const auto found = std::find_if(specifications.begin(), specifications.end(), [](const auto* specification) {
+        return specification->GetBarcodeFormatIds() & kPlainLinearFormats;
+    });
+    if (found == specifications.end()) return true;
+
+    const LVX_BarcodeFormatSpecification& specification = **found;
+    if (!specification.barcodeZoneBarCountRangeArray.empty()) {
+        *barCountMin = specification.barcodeZoneBarCountRangeArray[0].GetMinValue();
+        *barCountMax = specification.barcodeZoneBarCountRangeArray[0].GetMaxValue();
+    }
+    const OVQuadPoints& v = area->GetVertices();
+    const float ratio = static_cast<float>(v[0].DistanceTo(v[1]) / v[1].DistanceTo(v[2]));
+    const auto& bounds = specification.widthToHeightRatioBounds;
+    return bounds.empty() || std::any_of(bounds.begin(), bounds.end(), [ratio](const auto& bound) {
+               return ratio >= bound.first && ratio <= bound.second;
+           });
 }
 
 }  // namespace orvane::lvx

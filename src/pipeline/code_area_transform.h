@@ -10,7 +10,11 @@ namespace orvane::lvx {
 // The zone mapped forward through a 3 x 3 matrix, with all it knows of its format; empty for any other matrix.
 OVRef<LVX_CodeArea> TransformCodeAreaToImage(const LVX_CodeArea& area, const OVMatrix* transform);
 
-// Maps what the zone knows of its format, not its corners. The image is the one that the transform starts from.
+// Maps and scales what the zone knows of its format, not its corners.
+void ScaleFormatRecords(LVX_CodeArea& area, const OVMatrix& transform, float scale, bool roundSizes);
+
+// Maps what the zone knows of its format, not its corners; sizes are measured anew or stay. The image is the one that
+// the transform starts from.
 void MapFormatRecordsThroughTransform(LVX_CodeArea& area, const OVMatrix* transform, const OVMatrix* image);
 
 // The same for one group, whichever others the zone may hold.
@@ -25,6 +29,9 @@ bool CropBarcodeRegion(const OVMatrix* image, LVX_CodeArea& area, OVMatrix* outp
 // transform to the cut. False when nothing of the zone lies in the image.
 bool CropRotatedCodeArea(const OVMatrix* image, const LVX_CodeArea& area, OVMatrix* output, float vertices[8],
                          OVMatrix* operateMatrix);
+
+// The zone's angle, or its quad's while that wasn't set.
+int GetReadingAngle(const LVX_CodeArea& area);
 
 bool IsSameCodeArea(const LVX_CodeArea& a, const LVX_CodeArea& b, int toleranceX, int toleranceY, bool* exact,
                     bool ignoreGroups);

@@ -14,19 +14,14 @@
 
 namespace orvane::lvx {
 
-using FormatSpecifications = std::vector<LVX_BarcodeFormatSpecification*>;
-
 // The formats that the zone may be decoded as, of those requested: by its format groups, less the formats whose
 // specification rules out its angle or size. False when none is left.
-bool SelectDecodeFormats(const OVRef<LVX_CodeArea>& codeArea, const FormatSpecifications& specifications,
-                         uint64_t* formats, uint64_t requested);
-
-// Format by format, every specification for it; one that covers several formats comes several times.
-void AppendSpecificationsByFormats(FormatSpecifications& out, const FormatSpecifications& specifications,
-                                   const std::vector<uint64_t>& formats);
+bool SelectDecodeFormats(const OVRef<LVX_CodeArea>& codeArea,
+                         const std::vector<LVX_BarcodeFormatSpecification*>& specifications, uint64_t* formats,
+                         uint64_t requested);
 
 // Public formats of the one group that stands for the container; 0 when there is none.
-void ContainerToPublicFormat(BarcodeFormatContainer container, uint64_t* format);
+uint64_t ContainerToPublicFormat(const BarcodeFormatContainer& container);
 
 // Appends the results of the units that decoded, with geometry and EAN-13 or UPC-A settled.
 void CollectUnitResults(DP_CommonBase* processor, int deblurMode, std::vector<MultiThreadUnit>& units,

@@ -5,6 +5,8 @@
 #include <string>
 #include <utility>
 
+#include "settings/model_wrappers.h"
+
 namespace orvane::lvx {
 namespace {
 
@@ -13,6 +15,8 @@ constexpr int kNoGrayscaleEnhancement = 0;
 bool PassesFilter(const std::string& name, const char* wanted) { return !wanted || name == wanted; }
 
 }  // namespace
+
+LVX_DnnModel::~LVX_DnnModel() = default;
 
 // Entry 0 is for images at working scale, 1 for those at full scale.
 LVX_CodeAreaDecoder::LVX_CodeAreaDecoder() : imageSourceSets(2) {}

@@ -1,0 +1,362 @@
+#include "platform/imaging/probe_line.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace orvane {
+namespace {
+
+constexpr int kInk = 255;
+constexpr int kWholeLine = 10000;
+
+std::int64_t FloorDivide(std::int64_t a, std::int64_t b) { return a >= 0 ? a / b : -((-a + b - 1) / b); }
+std::int64_t CeilDivide(std::int64_t a, std::int64_t b) { return -FloorDivide(-a, b); }
+
+int ToTenThousandths(std::int64_t offset, std::int64_t pixels) {
+    return static_cast<int>((2 * offset * kWholeLine + pixels) / (2 * pixels));
+}
+
+}  // namespace
+
+// The pixels of a line, numbered from its first vertex: number i lies i / steps of the way to the second vertex.
+// Numbers below 0 and above `steps` lie beyond the ends.
+class OV_BinaryImageProbeLine::PixelPath {
+public:
+    PixelPath(const OVPoint_<int>& start, const OVPoint_<int>& end)
+        : mStart(start), mX(std::int64_t{end.x} - start.x), mY(std::int64_t{end.y} - start.y) {
+        mSteps = std::max<std::int64_t>({std::abs(mX), std::abs(mY), 1});
+    }
+    std::int64_t Steps() const { return mSteps; }
+    bool IsFlat() const { return std::abs(mX) >= std::abs(mY); }
+    OVPoint_<int> At(std::int64_t number) const {
+        return {static_cast<int>(mStart.x + Offset(mX, number)), static_cast<int>(mStart.y + Offset(mY, number))};
+    }
+
+    // Narrows [first, last] to the pixels inside the image.
+    bool ClipTo(const OVMatrix& image, std::int64_t& first, std::int64_t& last) const {
+        // No image reaches that far, and the products below stay in range.
+        constexpr std::int64_t kFarthest = 1 << 28;
+        const auto isFar = [](std::int64_t v) { return std::abs(v) > kFarthest; };
+        if (isFar(mStart.x) || isFar(mStart.y) || isFar(mX) || isFar(mY)) return false;
+        return ClipAxis(mStart.x, mX, image.GetCols(), first, last) &&
+               ClipAxis(mStart.y, mY, image.GetRows(), first, last);
+    }
+
+    // Walks on from one number; pointer and coordinates stay together.
+    class Walker {
+    public:
+        Walker(const PixelPath& path, const OVMatrix& image, std::int64_t number)
+            : mPoint(path.At(number)),
+              mPixel(image.ptr(mPoint.y) + mPoint.x),
+              mIsFlat(path.IsFlat()),
+              mDivisor(2 * path.mSteps) {
+            const std::int64_t minor = std::abs(mIsFlat ? path.mY : path.mX);
+            mAdvance = 2 * minor;
+            mRest = 2 * minor * number + path.mSteps;
+            mRest -= FloorDivide(mRest, mDivisor) * mDivisor;
+            const int stepX = path.mX < 0 ? -1 : 1, stepY = path.mY < 0 ? -1 : 1;
+            const std::ptrdiff_t row = static_cast<std::ptrdiff_t>(image.GetStep()) * stepY;
+            mMajorStep = mIsFlat ? OVPoint_<int>(stepX, 0) : OVPoint_<int>(0, stepY);
+            mMinorStep = mIsFlat ? OVPoint_<int>(0, stepY) : OVPoint_<int>(stepX, 0);
+            mMajorBytes = mIsFlat ? stepX : row;
+            mMinorBytes = mIsFlat ? row : stepX;
+        }
+        const OVPoint_<int>& Point() const { return mPoint; }
+        bool IsInk() const { return *mPixel != 0; }
+        // True when the step was diagonal.
+        bool Advance() {
+            mPixel += mMajorBytes;
+            mPoint.x += mMajorStep.x;
+            mPoint.y += mMajorStep.y;
+            mRest += mAdvance;
+            if (mRest < mDivisor) return false;
+            mRest -= mDivisor;
+            mPixel += mMinorBytes;
+            mPoint.x += mMinorStep.x;
+            mPoint.y += mMinorStep.y;
+            return true;
+        }
+        // After a diagonal step: the neighbours that both of its pixels share are ink.
+        bool CrossedInk() const { return mPixel[-mMajorBytes] != 0 && mPixel[-mMinorBytes] != 0; }
+        OVPoint_<int> CrossedPixel() const { return {mPoint.x - mMinorStep.x, mPoint.y - mMinorStep.y}; }
+
+    private:
+        OVPoint_<int> mPoint, mMajorStep, mMinorStep;
+        const unsigned char* mPixel;
+        bool mIsFlat;
+        std::ptrdiff_t mMajorBytes, mMinorBytes;
+        std::int64_t mDivisor, mAdvance, mRest;
+    };
+
+private:
+    std::int64_t Offset(std::int64_t distance, std::int64_t number) const {
+        const std::int64_t size = FloorDivide(2 * std::abs(distance) * number + mSteps, 2 * mSteps);
+        return distance < 0 ? -size : size;
+    }
+
+    bool ClipAxis(std::int64_t start, std::int64_t distance, int size, std::int64_t& first, std::int64_t& last) const {
+        // Offsets from `low` to `high` keep the coordinate inside.
+        const std::int64_t low = distance < 0 ? start - size + 1 : -start,
+                           high = distance < 0 ? start : size - 1 - start;
+        if (distance == 0) return low <= 0 && high >= 0 && first <= last;
+        const std::int64_t advance = 2 * std::abs(distance);
+        first = std::max(first, CeilDivide(2 * mSteps * low - mSteps, advance));
+        last = std::min(last, CeilDivide(2 * mSteps * (high + 1) - mSteps, advance) - 1);
+        return first <= last;
+    }
+
+    OVPoint_<int> mStart;
+    std::int64_t mX, mY, mSteps;
+};
+
+int OV_ImageProbeLineBase::GetPixelColorSafe(int x, int y) const {
+    return image_ && image_->isValidPoint({x, y}) ? image_->ptr(y)[x] : 0;
+}
+
+bool OV_ImageProbeLineBase::IsValidInImgRange() const {
+    return image_ && !IsOutOfBounds(image_->GetCols(), image_->GetRows());
+}
+
+OV_BinaryImageProbeLine::ParameterObject::ParameterObject(const OVMatrix* image, const OV_LineSegment& line)
+    : image(image), start(line.GetStartPoint()), end(line.GetEndPoint()) {}
+
+OV_BinaryImageProbeLine::ParameterObject::ParameterObject(const OVMatrix* image, OVPoint_<int> start, OVPoint_<int> end,
+                                                          int s1, int s2, bool s3, int s4, int s5, int s6, bool s7,
+                                                          int s8, int s9, bool s10, int s11, int s12)
+    : image(image),
+      start(start),
+      end(end),
+      s1(s1),
+      s2(s2),
+      s3(s3),
+      s4(s4),
+      s5(s5),
+      s6(s6),
+      s7(s7),
+      s8(s8),
+      s9(s9),
+      s10(s10),
+      s11(s11),
+      s12(s12) {}
+
+OV_BinaryImageProbeLine::OV_BinaryImageProbeLine(const ParameterObject& settings, int closeDiagonals)
+    : mSettings(settings) {
+    image_ = settings.image;
+    SetVertices(settings.start, settings.end);
+    Reset(closeDiagonals);
+}
+
+void OV_BinaryImageProbeLine::Reset(int closeDiagonals) {
+    mCloseDiagonals = closeDiagonals;
+    mAddedPixels = 0;
+    GetVertices(mSettings.start, mSettings.end);
+    Cut();
+}
+
+// The line is continued as it was walked, so the pixels and runs before the old end stay.
+void OV_BinaryImageProbeLine::ExtendProbeLine(int n) {
+    if (!image_ || image_->empty() || n < 1 || mSettings.start == mSettings.end) return;
+    const PixelPath path(mSettings.start, mSettings.end);
+    std::int64_t first = path.Steps() + mAddedPixels, last = first + n;
+    const std::int64_t oldEnd = first;
+    if (!path.ClipTo(*image_, first, last) || first != oldEnd || last == oldEnd) return;
+    mAddedPixels = static_cast<int>(last - path.Steps());
+    SetEndPoint(path.At(last));
+    Cut();
+}
+
+void OV_BinaryImageProbeLine::Cut() {
+    pixels_.clear();
+    mRuns.clear();
+    mSuppressedPixels.clear();
+    mWalkedPixels = mInkPixels = 0;
+    if (!image_ || image_->empty() || image_->type() != OVMatrix::k8U) return;
+
+    const PixelPath path(mSettings.start, mSettings.end);
+    const bool isOnePixel = mSettings.start == mSettings.end;
+    const std::int64_t steps = isOnePixel ? 0 : path.Steps();
+    const std::int64_t windowFirst = std::llround(static_cast<double>(steps) * mSettings.s8 / kWholeLine);
+    const std::int64_t windowLast = std::llround(static_cast<double>(steps) * mSettings.s9 / kWholeLine) + mAddedPixels;
+    std::int64_t first = windowFirst, last = windowLast;
+    if (!path.ClipTo(*image_, first, last)) return;
+    if (!mSettings.s3) {
+        CountInk(path, first, last);
+        return;
+    }
+
+    const bool reachedEnd = CollectRuns(path, first, last);
+    if (mRuns.empty()) return;
+    const bool beginsAtStart = first == windowFirst && pixels_[0] == path.At(first);
+    if (mSettings.s7 && beginsAtStart) CompleteFirstRun(path, first - 1);
+    if (mSettings.s10 && reachedEnd && last == windowLast) CompleteLastRun(path, last + 1);
+    if (mSettings.s11 == 1) FoldThinGaps();
+    FinishRuns();
+}
+
+void OV_BinaryImageProbeLine::CountInk(const PixelPath& path, std::int64_t first, std::int64_t last) {
+    const int step = std::max(mSettings.s1, 1);
+    PixelPath::Walker walker(path, *image_, first);
+    for (std::int64_t number = first;;) {
+        mInkPixels += walker.IsInk();
+        ++mWalkedPixels;
+        if (number + step > last) return;
+        for (int i = 0; i < step; ++i, ++number) walker.Advance();
+    }
+}
+
+// False when the walk ended before the last pixel.
+bool OV_BinaryImageProbeLine::CollectRuns(const PixelPath& path, std::int64_t first, std::int64_t last) {
+    constexpr int kUsualRuns = 32;
+    pixels_.reserve(last - first + 1);
+    mRuns.reserve(
+        std::clamp<std::int64_t>(mSettings.s5, std::min<std::int64_t>(last - first + 1, kUsualRuns), last - first + 1));
+    const std::size_t mostRuns = std::max(mSettings.s4, 0);
+    const bool foldsSpecks = mSettings.s2 >= 1, closesDiagonals = mCloseDiagonals == 1;
+    PixelPath::Walker walker(path, *image_, first);
+    int runColour = -1;
+    bool isDiagonal = false;
+    for (std::int64_t number = first;; ++number) {
+        const int colour = walker.IsInk() ? kInk : 0;
+        if (colour != runColour) {
+            if (runColour < 0 ? mSettings.s6 != 2 && mSettings.s6 != colour
+                              : foldsSpecks && IsSpeck(walker.Point(), path.IsFlat())) {
+                if (runColour >= 0 && mSettings.s2 == 2) mSuppressedPixels.push_back(walker.Point());
+            } else {
+                if (mRuns.size() == mostRuns) return false;
+                StartRun(colour, walker.Point());
+                runColour = colour;
+            }
+        } else if (closesDiagonals && isDiagonal && colour == 0 && walker.CrossedInk()) {
+            if (mRuns.size() + 2 > mostRuns) return false;
+            StartRun(kInk, walker.CrossedPixel());
+            pixels_.push_back(walker.CrossedPixel());
+            ++mInkPixels;
+            StartRun(0, walker.Point());
+        }
+        if (runColour >= 0) {
+            pixels_.push_back(walker.Point());
+            mInkPixels += colour == kInk;
+        }
+        if (number == last) return true;
+        isDiagonal = walker.Advance();
+    }
+}
+
+void OV_BinaryImageProbeLine::StartRun(int colour, const OVPoint_<int>& pixel) {
+    SegmentInfo& run = mRuns.emplace_back();
+    run.startOffset = static_cast<int>(pixels_.size());
+    run.startX = pixel.x;
+    run.startY = pixel.y;
+    run.colour = colour;
+}
+
+// A pixel between two of the other colour across the line.
+bool OV_BinaryImageProbeLine::IsSpeck(const OVPoint_<int>& pixel, bool isFlat) const {
+    const int dx = isFlat ? 0 : 1, dy = isFlat ? 1 : 0;
+    const bool runIsInk = mRuns.back().colour == kInk;
+    return (GetPixelColorSafe(pixel.x - dx, pixel.y - dy) != 0) == runIsInk &&
+           (GetPixelColorSafe(pixel.x + dx, pixel.y + dy) != 0) == runIsInk;
+}
+
+void OV_BinaryImageProbeLine::CompleteFirstRun(const PixelPath& path, std::int64_t before) {
+    if (mRuns[0].colour != kInk) return;
+    std::vector<OVPoint_<int>> added;
+    for (std::int64_t i = 0; i < path.Steps(); ++i) {
+        const OVPoint_<int> pixel = path.At(before - i);
+        if (GetPixelColorSafe(pixel.x, pixel.y) == 0) break;
+        added.push_back(pixel);
+    }
+    pixels_.insert(pixels_.begin(), added.rbegin(), added.rend());
+    mInkPixels += static_cast<int>(added.size());
+    for (std::size_t i = 1; i < mRuns.size(); ++i) mRuns[i].startOffset += static_cast<int>(added.size());
+}
+
+void OV_BinaryImageProbeLine::CompleteLastRun(const PixelPath& path, std::int64_t behind) {
+    if (mRuns.back().colour != kInk) return;
+    for (std::int64_t i = 0; i < path.Steps(); ++i) {
+        const OVPoint_<int> pixel = path.At(behind + i);
+        if (GetPixelColorSafe(pixel.x, pixel.y) == 0) return;
+        pixels_.push_back(pixel);
+        ++mInkPixels;
+    }
+}
+
+void OV_BinaryImageProbeLine::FoldThinGaps() {
+    std::size_t kept = 1;  // runs [0, kept) stay
+    for (std::size_t i = 1; i < mRuns.size(); ++i) {
+        const bool isThinGap =
+            mRuns[i].colour == 0 && i + 1 < mRuns.size() && mRuns[i + 1].startOffset - mRuns[i].startOffset == 1;
+        if (isThinGap) {
+            ++i;  // the ink behind the gap continues the ink before it
+        } else {
+            mRuns[kept++] = mRuns[i];
+        }
+    }
+    mRuns.resize(kept);
+}
+
+// Everything that follows from the runs' starts.
+void OV_BinaryImageProbeLine::FinishRuns() {
+    mWalkedPixels = static_cast<int>(pixels_.size());
+    for (std::size_t i = 0; i < mRuns.size(); ++i) {
+        SegmentInfo& run = mRuns[i];
+        run.index = static_cast<int>(i);
+        run.endOffset = (i + 1 < mRuns.size() ? mRuns[i + 1].startOffset : mWalkedPixels) - 1;
+        run.length = run.endOffset - run.startOffset + 1;
+        run.startX = pixels_[run.startOffset].x;
+        run.startY = pixels_[run.startOffset].y;
+        run.endX = pixels_[run.endOffset].x;
+        run.endY = pixels_[run.endOffset].y;
+    }
+    CalcNormalizedValueInSegmentInfoForOneDClassifier(true);
+}
+
+OV_BinaryImageProbeLine::SegmentVec OV_BinaryImageProbeLine::GetSortedSegmentInfoVector() const {
+    SegmentVec sorted = mRuns;
+    std::stable_sort(sorted.begin(), sorted.end(),
+                     [](const SegmentInfo& a, const SegmentInfo& b) { return a.length > b.length; });
+    return sorted;
+}
+
+int OV_BinaryImageProbeLine::GetFirstSegmentColour() const { return mRuns.empty() ? -1 : mRuns[0].colour; }
+
+float OV_BinaryImageProbeLine::CalcWhitePixelRatio() const {
+    return mWalkedPixels == 0 ? 0.0f : static_cast<float>(mInkPixels) / static_cast<float>(mWalkedPixels);
+}
+
+// Lengths are differences of rounded borders, so they add up to the whole line.
+void OV_BinaryImageProbeLine::CalcNormalizedValueInSegmentInfoForOneDClassifier(bool) {
+    if (pixels_.empty()) return;
+    const std::int64_t pixels = pixels_.size();
+    for (SegmentInfo& run : mRuns) {
+        run.finerStart = ToTenThousandths(run.startOffset, pixels);
+        run.finerLength = ToTenThousandths(std::int64_t{run.startOffset} + run.length, pixels) - run.finerStart;
+    }
+}
+
+void OV_BinaryImageProbeLine::ExtendSegmentInfoVector() {
+    if (mRuns.empty() || mRuns.back().colour == 0 || pixels_.empty()) return;
+    SegmentInfo empty;
+    empty.index = static_cast<int>(mRuns.size());
+    empty.startOffset = static_cast<int>(pixels_.size());
+    empty.endOffset = empty.startOffset - 1;
+    empty.finerStart = kWholeLine;
+    empty.startX = empty.endX = pixels_.back().x;
+    empty.startY = empty.endY = pixels_.back().y;
+    mRuns.push_back(empty);
+}
+
+void OV_BinaryImageProbeLine::MergeSegmentPreAndNext(SegmentVec& runs, int i) {
+    if (i < 1 || i + 1 >= static_cast<int>(runs.size())) return;
+    SegmentInfo& joined = runs[i - 1];
+    const SegmentInfo& next = runs[i + 1];
+    joined.length += runs[i].length + next.length;
+    joined.finerLength += runs[i].finerLength + next.finerLength;
+    joined.endOffset = next.endOffset;
+    joined.endX = next.endX;
+    joined.endY = next.endY;
+    runs.erase(runs.begin() + i, runs.begin() + i + 2);
+    for (std::size_t k = i; k < runs.size(); ++k) runs[k].index = static_cast<int>(k);
+}
+
+}  // namespace orvane

@@ -1,0 +1,110 @@
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+
+#include "platform/base/mathutils.h"
+#include "platform/imaging/probe_line.h"
+
+namespace orvane {
+namespace {
+
+using Runs = OV_BinaryImageProbeLine::SegmentVec;
+
+// The finer length of one pixel.
+double PixelSizeOf(const Runs& runs) {
+    std::int64_t pixels = 0, finer = 0;
+    for (const SegmentInfo& run : runs) {
+        pixels += run.length;
+        finer += run.finerLength;
+    }
+    return pixels > 0 ? static_cast<double>(finer) / static_cast<double>(pixels) : 0.0;
+}
+
+// Walks two lists of runs in step and judges how well their lengths agree.
+class RunComparison {
+public:
+    RunComparison(const Runs& a, const Runs& b, float widthTolerance)
+        : mA(a), mB(b), mWidthTolerance(widthTolerance), mPixel(std::max(PixelSizeOf(a), PixelSizeOf(b))) {}
+
+    // With a shift above 0 the first runs of `a` have no partner, below 0 those of `b`.
+    double Compare(int shift, bool endsMustMeet) const {
+        std::size_t i = std::max(shift, 0), j = std::max(-shift, 0);
+        if (i >= mA.size() || j >= mB.size() || mA[i].colour != mB[j].colour) return 0;
+        std::size_t unmatched = i + j;
+        double credit = 0;
+        int pairs = 0;
+        while (i < mA.size() && j < mB.size()) {
+            const double a = mA[i].finerLength, b = mB[j].finerLength;
+            double best = CreditOf(a, b);
+            std::size_t usedA = 1, usedB = 1;
+            if (best < kPoorCredit) {
+                const double speck = kSpeckShare * std::min(a, b) + mPixel;
+                TryJoined(mA, i, speck, b, best, usedA, usedB);
+                TryJoined(mB, j, speck, a, best, usedB, usedA);
+            }
+            credit += best;
+            pairs += usedA + usedB > 2 ? 2 : 1;
+            i += usedA;
+            j += usedB;
+        }
+        if (endsMustMeet && (i != mA.size() || j != mB.size())) return 0;
+        unmatched += mA.size() - i + mB.size() - j;
+
+        // A tenth of the runs may be cut off by the ends of the lines.
+        constexpr double kFreeShare = 0.1;
+        const double share = static_cast<double>(unmatched) / static_cast<double>(mA.size() + mB.size());
+        return 100 * credit / pairs * (1 - std::max(0.0, share - kFreeShare) / (1 - kFreeShare));
+    }
+
+private:
+    static constexpr double kPoorCredit = 0.5;
+    static constexpr double kSpeckShare = 0.5;
+
+    // 1 for equal lengths, 0 from twice the tolerance on. Three quarters of a pixel are rounding.
+    double CreditOf(double a, double b) const {
+        constexpr double kRoundingPixels = 0.75;
+        const double mean = (a + b) / 2;
+        if (mean <= 0) return 1;
+        const double difference = std::max(0.0, std::abs(a - b) - kRoundingPixels * mPixel) / mean;
+        return std::clamp(2 - difference / mWidthTolerance, 0.0, 1.0);
+    }
+
+    // A speck may have cut the run at `i` into three.
+    void TryJoined(const Runs& runs, std::size_t i, double speck, double partner, double& best, std::size_t& used,
+                   std::size_t& usedByPartner) const {
+        if (i + 2 >= runs.size() || runs[i + 1].finerLength > speck) return;
+        const double joined =
+            static_cast<double>(runs[i].finerLength) + runs[i + 1].finerLength + runs[i + 2].finerLength;
+        const double credit = CreditOf(joined, partner);
+        if (credit <= best || credit < kPoorCredit) return;
+        best = credit;
+        used = 3;
+        usedByPartner = 1;
+    }
+
+    const Runs& mA;
+    const Runs& mB;
+    double mWidthTolerance;
+    double mPixel;
+};
+
+}  // namespace
+
+int OV_BinaryImageProbeLine::GetSimilarityScoreForSegmet(const SegmentVec& runsA, const SegmentVec& runsB,
+                                                         const SegmentVec&, const SegmentVec&, float countTolerance,
+                                                         float widthTolerance, int mode, bool alignStart, bool) {
+    if (runsA.empty() || runsB.empty()) return 0;
+    const auto [fewer, more] = std::minmax({runsA.size(), runsB.size()});
+    if (static_cast<float>(more - fewer) > countTolerance * static_cast<float>(more)) return 0;
+    if (fewer < 2) return fewer == more && runsA[0].colour == runsB[0].colour ? 100 : 0;
+
+    const RunComparison comparison(runsA, runsB, widthTolerance);
+    const int farthestShift = alignStart ? 0 : mode == 2 ? 2 : 8;
+    double best = 0;
+    for (int shift = -farthestShift; shift <= farthestShift; ++shift) {
+        best = std::max(best, comparison.Compare(shift, mode == 1));
+    }
+    return MathUtils::round(static_cast<float>(best));
+}
+
+}  // namespace orvane

@@ -10,7 +10,7 @@ list(FILTER testing_sources EXCLUDE REGEX "_test\\.cpp$")
 add_library(orvane_testing STATIC ${testing_sources})
 target_include_directories(orvane_testing PUBLIC ${PROJECT_SOURCE_DIR})
 target_include_directories(orvane_testing SYSTEM PUBLIC ${OPENCV_INCLUDE})
-target_link_libraries(orvane_testing PUBLIC OrvaneImaging opencv_core opencv_imgproc PNG::PNG)
+target_link_libraries(orvane_testing PUBLIC OrvaneImaging opencv_core opencv_imgproc PNG::PNG JPEG::JPEG TIFF::TIFF)
 
 if(ORVANE_PARTIAL)
   add_library(module_archive STATIC $<TARGET_OBJECTS:module_objects>)

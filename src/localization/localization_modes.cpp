@@ -2,13 +2,15 @@
 
 #include <vector>
 
+#include "localization/connected_blocks_mode.h"
 #include "settings/mode_values.h"
 
 namespace orvane::lvx {
 
 const LocalizationModeEntry& FindLocalizationMode(int mode) {
-    // One line a mode, here and for its function's declaration.
-    static const std::vector<LocalizationModeEntry> modes = {};
+    static const std::vector<LocalizationModeEntry> modes = {
+        {LM_CONNECTED_BLOCKS, LocateByConnectedBlocks, ZoneInput::kBinaryImage},
+    };
     static const LocalizationModeEntry findsNothing;
     for (const LocalizationModeEntry& entry : modes) {
         if (entry.mode == mode) return entry;

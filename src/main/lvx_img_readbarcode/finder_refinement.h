@@ -31,6 +31,9 @@ struct FinderCornerSlot {
     State state = kEmpty;
 };
 
+// Of two lengths, as the smaller part of the larger one.
+inline float LengthSimilarity(float a, float b) { return a > b ? b / a : a / b; }
+
 enum class ProbeAxis { kRow, kColumn };
 enum class ProbeEdge { kNone, kStartsOnBorder, kEndsOnBorder };
 

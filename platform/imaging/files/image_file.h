@@ -1,0 +1,36 @@
+#pragma once
+
+#include <cstdint>
+#include <cstdio>
+#include <memory>
+
+#include "platform/imaging/files/image_page.h"
+
+namespace orvane {
+struct CloseFile {
+    void operator()(std::FILE* file) const { std::fclose(file); }
+};
+using FileHandle = std::unique_ptr<std::FILE, CloseFile>;
+
+// An opened image file. Its kind is told by its first bytes, never by its name.
+class ImageFile {
+public:
+    static std::unique_ptr<ImageFile> Open(const char* path);  // null: can't be read, or is no image that we know
+
+    virtual ~ImageFile() = default;
+    virtual int GetPageCount() const { return 1; }
+    // Fills the page with the pixels as they are stored. Orientation: 1 to 8 as in EXIF.
+    virtual bool DecodePage(int index, ImagePage& page, int& orientation) = 0;
+};
+
+// Each takes over a file that is known to be of its kind; `size` in bytes.
+std::unique_ptr<ImageFile> OpenPngFile(FileHandle file, int64_t size);
+std::unique_ptr<ImageFile> OpenJpegFile(FileHandle file, int64_t size);
+std::unique_ptr<ImageFile> OpenBmpFile(FileHandle file, int64_t size);
+std::unique_ptr<ImageFile> OpenPnmFile(FileHandle file, int64_t size);
+std::unique_ptr<ImageFile> OpenTiffFile(const char* path, FileHandle file);
+
+// Orientation in a block of EXIF data that starts with its byte order; 1 when it is missing or odd.
+int ReadExifOrientation(const uint8_t* data, size_t length);
+
+}  // namespace orvane

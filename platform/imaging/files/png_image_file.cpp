@@ -1,0 +1,123 @@
+#include <png.h>
+
+#include <csetjmp>
+#include <vector>
+
+#include "platform/imaging/files/image_file.h"
+#include "platform/imaging/image_limits.h"
+
+namespace orvane {
+namespace {
+
+// Deflate packs at most 1032 bytes into one: a larger picture can't be in the file.
+constexpr int64_t kMaxDeflateRatio = 1032;
+
+[[noreturn]] void LeaveDecoder(png_structp png, png_const_charp) { png_longjmp(png, 1); }
+void IgnoreWarning(png_structp, png_const_charp) {}
+
+uint8_t LayOverWhite(int level, int alpha) { return static_cast<uint8_t>(255 - (255 - level) * alpha / 255); }
+
+// What must live outside the frame that an error of the library jumps over.
+class PngReader {
+public:
+    explicit PngReader(std::FILE* file) {
+        mPng = png_create_read_struct(PNG_LIBPNG_VER_STRING, nullptr, LeaveDecoder, IgnoreWarning);
+        if (mPng) mInfo = png_create_info_struct(mPng);
+        if (mInfo) png_init_io(mPng, file);
+    }
+    ~PngReader() { png_destroy_read_struct(&mPng, &mInfo, nullptr); }
+    PngReader(const PngReader&) = delete;
+    PngReader& operator=(const PngReader&) = delete;
+
+    bool Decode(int64_t fileSize, ImagePage& page) { return mInfo && StartPage(fileSize, page) && ReadPixels(page); }
+
+private:
+    bool StartPage(int64_t fileSize, ImagePage& page) {
+        if (setjmp(png_jmpbuf(mPng))) return false;
+        png_set_user_limits(mPng, kMaxImageSide, kMaxImageSide);
+        png_set_chunk_malloc_max(mPng, kMaxPngChunk);
+        png_read_info(mPng, mInfo);
+        const int64_t width = png_get_image_width(mPng, mInfo), height = png_get_image_height(mPng, mInfo);
+        if (static_cast<int64_t>(png_get_rowbytes(mPng, mInfo)) * height > kMaxDeflateRatio * fileSize) return false;
+
+        const int colourType = png_get_color_type(mPng, mInfo);
+        const bool hasColours = colourType & PNG_COLOR_MASK_COLOR, hasPalette = colourType & PNG_COLOR_MASK_PALETTE;
+        SetTransforms(colourType);
+        png_set_interlace_handling(mPng);
+        png_read_update_info(mPng, mInfo);
+        if (!page.Start(width, height, hasColours && !hasPalette ? 3 : 1)) return false;
+        if (hasPalette) TakePalette(page.palette);
+        return true;
+    }
+
+    void SetTransforms(int colourType) {
+        if (colourType == PNG_COLOR_TYPE_PALETTE) {
+            png_set_packing(mPng);
+            return;
+        }
+        const int depth = png_get_bit_depth(mPng, mInfo);
+        const bool hasKey = png_get_valid(mPng, mInfo, PNG_INFO_tRNS);
+        if (depth < 8) png_set_expand_gray_1_2_4_to_8(mPng);
+        if (hasKey) png_set_tRNS_to_alpha(mPng);
+        if (hasKey || (colourType & PNG_COLOR_MASK_ALPHA)) {
+            const png_uint_16 light = depth == 16 ? 0xffff : 0xff;
+            const png_color_16 white = {0, light, light, light, light};
+            png_set_background_fixed(mPng, &white, PNG_BACKGROUND_GAMMA_SCREEN, 0, PNG_FP_1);
+        }
+        if (depth == 16) png_set_scale_16(mPng);
+        png_set_bgr(mPng);
+    }
+
+    void TakePalette(Palette& palette) {
+        png_colorp colours = nullptr;
+        png_bytep alphas = nullptr;
+        int colourCount = 0, alphaCount = 0;
+        png_get_PLTE(mPng, mInfo, &colours, &colourCount);
+        png_get_tRNS(mPng, mInfo, &alphas, &alphaCount, nullptr);
+        palette.fill(MakeGreyColour(0));
+        for (int i = 0; i < colourCount && i < 256; ++i) {
+            const int alpha = i < alphaCount ? alphas[i] : 255;
+            palette[i] = {LayOverWhite(colours[i].blue, alpha), LayOverWhite(colours[i].green, alpha),
+                          LayOverWhite(colours[i].red, alpha), 0};
+        }
+    }
+
+    bool ReadPixels(ImagePage& page) {
+        mRows.resize(page.height());
+        for (int y = 0; y < page.height(); ++y) mRows[y] = page.Row(y);
+        return ReadRows();
+    }
+
+    bool ReadRows() {
+        if (setjmp(png_jmpbuf(mPng))) return false;
+        png_read_image(mPng, mRows.data());
+        return true;
+    }
+
+    png_structp mPng = nullptr;
+    png_infop mInfo = nullptr;
+    std::vector<png_bytep> mRows;
+};
+
+class PngFile final : public ImageFile {
+public:
+    PngFile(FileHandle file, int64_t size) : mFile(std::move(file)), mSize(size) {}
+
+    bool DecodePage(int, ImagePage& page, int& orientation) override {
+        orientation = 1;
+        std::rewind(mFile.get());
+        return PngReader(mFile.get()).Decode(mSize, page);
+    }
+
+private:
+    FileHandle mFile;
+    int64_t mSize;
+};
+
+}  // namespace
+
+std::unique_ptr<ImageFile> OpenPngFile(FileHandle file, int64_t size) {
+    return std::make_unique<PngFile>(std::move(file), size);
+}
+
+}  // namespace orvane

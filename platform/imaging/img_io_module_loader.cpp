@@ -1,0 +1,37 @@
+#include "platform/imaging/img_io_module_loader.h"
+
+#include "platform/base/errorcodes.h"
+#include "platform/imaging/files/image_file.h"
+
+namespace orvane {
+
+constinit LVXImgIOModuleLoader LVXImgIOModuleLoader::m_Instance;
+
+int LVXImgIOModuleLoader::Init() { return EC_OK; }
+
+int LVXImgIOModuleLoader::LVX_DecodeFile(const char* fileName, void* context, PageCountCallback onPageCount,
+                                         PageCallback onPage, EndCallback onEnd, unsigned* pageCount,
+                                         ContinueCallback mayContinue, int) {
+    if (!fileName) return EC_NULL_ARGUMENT;
+    const std::unique_ptr<ImageFile> file = ImageFile::Open(fileName);
+    if (!file) return EC_FILE_NOT_OPENED;
+
+    const int count = file->GetPageCount();
+    if (pageCount) *pageCount = count;
+    if (onPageCount) onPageCount(context, count);
+
+    int result = EC_OK;
+    DibPage page;
+    for (int index = 0; index < count && onPage; ++index) {
+        if (mayContinue && mayContinue(context, index) == 0) break;
+        int orientation = 1, pageResult = EC_OK;
+        const bool isDecoded = file->DecodePage(index, page, orientation);
+        const unsigned char* dib = isDecoded ? page.Finish() : nullptr;
+        onPage(context, dib, isDecoded ? page.length() : 0, index, &pageResult, 0, orientation);
+        if (result == EC_OK) result = pageResult;
+    }
+    if (onEnd) onEnd(context);
+    return result;
+}
+
+}  // namespace orvane

@@ -1,0 +1,54 @@
+#include "decode/micro_qr_reader.h"
+
+#include <string>
+
+#include "decode/multi_format_reader.h"
+#include "main/lvx_img_readbarcode/matrix_result.h"
+#include "main/lvx_img_readbarcode/micro_qr_decoder.h"
+#include "main/lvx_img_readbarcode/micro_qr_sampler.h"
+#include "platform/base/mathutils.h"
+#include "settings/barcode_format.h"
+
+namespace orvane::lvx {
+
+namespace {
+
+int ScoreOfLevel(const std::string& level) {
+    if (level == "Q") return 100;
+    if (level == "M") return 90;
+    return level == "L" ? 80 : 70;
+}
+
+}  // namespace
+
+void MicroQRCodeReader::decode(OVRef<matrixcore::Result>& out, OVRef<OVMatrix> binaryImage, OVRef<OVMatrix> grayImage,
+                               OVRef<OVMatrix>& moduleSamples) {
+    out.Reset();
+    if (!binaryImage || binaryImage->empty()) return;
+
+    std::vector<OVRef<LVXSamplerResult>> candidates;
+    SampleMicroQRCode(candidates, binaryImage, grayImage, moduleSamples, codeArea, hints);
+    for (size_t i = 0; i < candidates.size(); i++) {
+        LogSampledModules(candidates[i]->GetBitMatrix(), "MICRO_QR_SAMPLE_IMAGE_%d.png", int(i));
+    }
+
+    for (const OVRef<LVXSamplerResult>& candidate : candidates) {
+        if (hints->skip) return;
+        const matrixcore::qrcode::Decoder decoder(mirrorMode, false);
+        const OVRef<matrixcore::DecoderResult> decoded =
+            matrixcore::qrcode::DecodeMicroQR(decoder, candidate->GetBitMatrix());
+        if (!decoded) continue;
+
+        LVXSamplerResult::Points corners = candidate->GetCornerPoints();
+        matrixcore::qrcode::ApplyMirroredCorrection(decoded->isMirroredSymbol(), corners);
+        out = matrixcore::MakeMatrixResult(*decoded, corners, BF_MICRO_QR, MathUtils::round(candidate->GetModuleSize()),
+                                           candidate->GetWidth(), candidate->GetHeight(), codeArea->GetAngle());
+        out->setConfidence(matrixcore::CombineLevelAndCodewordScore(
+            ScoreOfLevel(decoded->getECLevel()),
+            matrixcore::ScoreDecodedCodewords(*decoded, candidate->GetConfidence())));
+        out->setModuleMatrix(candidate->GetBitMatrix());
+        return;
+    }
+}
+
+}  // namespace orvane::lvx

@@ -188,7 +188,7 @@ int OV_ImageProcess::LineWRatio(const OVMatrix& binary, const OV_LineSegment& li
     return static_cast<int>(first - pixels.begin());
 }
 
-void OV_ImageProcess::ClearContourRange(OVMatrix& binary, const std::vector<OVPoint_<int>>& contour) {
+void OV_ImageProcess::ClearContourRange(OVMatrix& binary, ContourPoints contour) {
     if (binary.empty() || contour.empty()) return;
     std::vector<cv::Point> points;
     points.reserve(contour.size());

@@ -242,10 +242,10 @@ TEST(ImageMeasures, ShareOfInkAlongALine) {
 
 TEST(ImageMeasures, ContourRangeIsClearedWithItsBorder) {
     OVMatrix image(6, 6, OVMatrix::k8U, 255);
-    OV_ImageProcess::ClearContourRange(image, {{1, 1}, {1, 3}, {4, 3}, {4, 1}});
+    OV_ImageProcess::ClearContourRange(image, std::vector<OVPoint_<int>>{{1, 1}, {1, 3}, {4, 3}, {4, 1}});
     EXPECT_EQ(CountValue(image, 0), 12);
     EXPECT_EQ(image.ptr(3)[4], 0);
-    OV_ImageProcess::ClearContourRange(image, {{-9, -9}, {-9, 90}, {90, 90}, {90, -9}});
+    OV_ImageProcess::ClearContourRange(image, std::vector<OVPoint_<int>>{{-9, -9}, {-9, 90}, {90, 90}, {90, -9}});
     EXPECT_EQ(CountValue(image, 0), 36);
 }
 

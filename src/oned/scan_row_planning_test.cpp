@@ -32,7 +32,7 @@ TEST(ScanRowPlanning, MiddleFirstThenHalves) {
     const std::vector<int> tall = PlanFor(2000);
     EXPECT_EQ(tall.size(), 65u);
     EXPECT_EQ(std::vector<int>(tall.begin(), tall.begin() + 3), (std::vector<int>{1000, 515, 1484}));
-    EXPECT_GT(PlanFor(640, BF_GS1_DATABAR_EXPANDED_STACKED).size(), PlanFor(640).size());
+    EXPECT_GT(PlanFor(300, BF_GS1_DATABAR_EXPANDED_STACKED).size(), PlanFor(300).size());
 }
 
 // Ink 255, as the decoders get it.

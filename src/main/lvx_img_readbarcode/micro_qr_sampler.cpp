@@ -122,6 +122,12 @@ int DimensionOf(const Corners& corners, float moduleSize) {
     return version < 1 ? 0 : kDimensions[std::min(version, 4) - 1];
 }
 
+// The corners found are pixels of the symbol; it ends at the far side of the last ones.
+void MoveCornersToInkBorder(Corners& corners) {
+    for (int right : {1, 3}) corners[right]->setX(corners[right]->getX() + 1);
+    for (int bottom : {2, 3}) corners[bottom]->setY(corners[bottom]->getY() + 1);
+}
+
 OVRef<LVXSamplerResult> LocateSymbol(LVXMicroQRModuleSampler& sampler, const LVX_CodeArea& codeArea) {
     OVRef<matrixcore::qrcode::FinderPatternInfo> info;
     matrixcore::qrcode::FinderPatternFinder(sampler.image_, true).findEx(info, codeArea, nullptr);
@@ -131,11 +137,15 @@ OVRef<LVXSamplerResult> LocateSymbol(LVXMicroQRModuleSampler& sampler, const LVX
     if (!(moduleSize >= 1)) return {};
 
     Outline outline = FindOutlineByWhiteRectangle(sampler, moduleSize);
-    if (!outline.found) outline = FindOutlineFromFinder(*sampler.image_, finder, moduleSize);
-    if (!outline.found) return {};
-    const auto& [first, second, third, fourth] = outline.corners;
-    const int dimension = DimensionOf(outline.corners, moduleSize);
+    int dimension = outline.found ? DimensionOf(outline.corners, moduleSize) : 0;
+    // Light all around, the finder pattern alone can look like the whole of a small symbol.
+    if (dimension == 0) {
+        outline = FindOutlineFromFinder(*sampler.image_, finder, moduleSize);
+        dimension = outline.found ? DimensionOf(outline.corners, moduleSize) : 0;
+    }
     if (dimension == 0) return {};
+    MoveCornersToInkBorder(outline.corners);
+    const auto& [first, second, third, fourth] = outline.corners;
 
     const OVRef<OVMatrix> transform = sampler.CreateTransform(first, second, third, fourth, dimension, dimension);
     auto result = MakeOVRefOfObject<LVXSamplerResult>(LVXSamplerResult::Points{first, second, fourth, third}, transform,

@@ -1,0 +1,57 @@
+#include "platform/imaging/parameters/image_stages.h"
+
+#include "platform/imaging/parameters/mode_list.h"
+
+namespace orvane {
+namespace {
+
+const std::string kImageScaleKey = "ImageScaleSetting";
+
+}  // namespace
+
+template <class Mode>
+void OV_ModeListStage<Mode>::UpdateJsonValue(bool writeAll) {
+    OV_StageBase::UpdateJsonValue(writeAll);
+    WriteModeList(*this, mKey, mModes, writeAll);
+}
+
+template <class Mode>
+void OV_ModeListStage<Mode>::BindSetter() {
+    OV_StageBase::BindSetter();
+    UpdateFunctionMap(mKey, [this](const Json::Value& object) {
+        return ReadModeList<Mode>(*this, mKey, object, Mode(),
+                                  [this](const std::vector<Mode>& modes) { return SetModes(modes); });
+    });
+}
+
+template <class Mode>
+int OV_ModeListStage<Mode>::SetModes(const std::vector<Mode>& modes) {
+    if (modes.empty()) return HandleError(mKey, EC_VALUE_INVALID, "The list must not be empty.");
+    mModes = modes;
+    return EC_OK;
+}
+
+OV_ScaleImageStage::OV_ScaleImageStage() : OV_StageBase(1), mSetting(IST_REDUCE) {}
+
+void OV_ScaleImageStage::UpdateJsonValue(bool writeAll) {
+    OV_StageBase::UpdateJsonValue(writeAll);
+    UpdateJsonValueInner(kImageScaleKey, mSetting.GetJsonValue(writeAll));
+}
+
+void OV_ScaleImageStage::BindSetter() {
+    OV_StageBase::BindSetter();
+    UpdateFunctionMap(kImageScaleKey, [this](const Json::Value& object) {
+        mSetting.ReadJson(object[kImageScaleKey]);
+        return MergeError(kImageScaleKey, mSetting, false);
+    });
+}
+
+OV_ConvertToGrayscaleStage::OV_ConvertToGrayscaleStage() : OV_ModeListStage(2, "ColourConversionModes") {}
+OV_TransformGrayscaleStage::OV_TransformGrayscaleStage() : OV_ModeListStage(3, "GrayscaleTransformationModes") {}
+OV_EnhanceGrayscaleStage::OV_EnhanceGrayscaleStage() : OV_ModeListStage(4, "GrayscaleEnhancementModes") {}
+OV_BinarizeImageStage::OV_BinarizeImageStage() : OV_ModeListStage(5, "BinarizationModes") {}
+OV_PredetectRegionsStage::OV_PredetectRegionsStage() : OV_ModeListStage(6, "RegionPredetectionModes") {}
+OV_DetectShortLinesStage::OV_DetectShortLinesStage() : OV_StageBase(11) {}
+OV_AssembleLinesStage::OV_AssembleLinesStage() : OV_StageBase(12) {}
+
+}  // namespace orvane

@@ -1,0 +1,390 @@
+#include "platform/imaging/parameters/lmr_parameter.h"
+
+#include <algorithm>
+#include <climits>
+#include <memory>
+
+#include "platform/base/errorcodes.h"
+#include "platform/imaging/parameters/image_stages.h"
+#include "platform/imaging/parameters/mode_list.h"
+
+namespace orvane {
+namespace {
+
+const std::string kTimeoutKey = "Timeout", kTargetDefsKey = "TargetROIDefs", kTasksKey = "Tasks", kRegionKey = "Region",
+                  kFilterKey = "BarcodeFilteringCondition", kEveryName = "*";
+const std::string kDefaultTarget = "DefaultTarget", kDefaultTask = "lvx_task_default";
+
+bool ParseObject(const std::string& text, Json::Value& object, std::string& message) {
+    Json::CharReaderBuilder builder;  // comments are allowed
+    const std::unique_ptr<Json::CharReader> reader(builder.newCharReader());
+    try {
+        if (!reader->parse(text.data(), text.data() + text.size(), &object, &message)) return false;
+    } catch (const Json::Exception& error) {  // nested too deeply
+        message = error.what();
+        return false;
+    }
+    message = "The text is no JSON object.";
+    return object.isObject();
+}
+
+template <class Object>
+std::vector<OVRef<Object>> CastAll(const std::vector<OVRef<OV_ParameterFieldBase>>& objects) {
+    std::vector<OVRef<Object>> cast;
+    for (const OVRef<OV_ParameterFieldBase>& object : objects) cast.emplace_back(static_cast<Object*>(object.get()));
+    return cast;
+}
+
+template <class T>
+void AppendNew(std::vector<T>& list, const T& element) {
+    if (std::find(list.begin(), list.end(), element) == list.end()) list.push_back(element);
+}
+
+// The last element of that name; null when there is none.
+const Json::Value* FindElement(const Json::Value& options, const std::string& name) {
+    const Json::Value* found = nullptr;
+    for (const Json::Value& element : options) {
+        if (!element.isObject()) continue;
+        const Json::Value& own = element[OV_ParameterFieldBase::NameKey];
+        if (own.isString() && own.asString() == name) found = &element;
+    }
+    return found;
+}
+
+}  // namespace
+
+void OV_LumoraSetting::UpdateJsonValue(bool writeAll) {
+    OV_ParameterFieldBase::UpdateJsonValue(writeAll);
+    UpdateJsonValueWithStringList(this, kTargetDefsKey, mTargetDefNames);
+    UpdateJsonValueInner(kTimeoutKey, mTimeoutMs);
+}
+
+void OV_LumoraSetting::BindSetter() {
+    OV_ParameterFieldBase::BindSetter();
+    BindStringArraySetter({{kTargetDefsKey, [this](const std::vector<std::string>& names) -> int {
+                                mTargetDefNames = names;
+                                return EC_OK;
+                            }}});
+    BindIntSetter({{kTimeoutKey, [this](int value) {
+                        return CommonIntSetter(mTimeoutMs, value, {0, INT_MAX}, kTimeoutKey);
+                    }}});
+}
+
+void OV_TargetROIDef::Region::UpdateJsonValue(bool) {
+    UpdateJsonValueInner("Left", left);
+    UpdateJsonValueInner("Top", top);
+    UpdateJsonValueInner("Right", right);
+    UpdateJsonValueInner("Bottom", bottom);
+    UpdateJsonValueInner("MeasuredByPercentage", measuredByPercentage);
+}
+
+void OV_TargetROIDef::Region::BindSetter() {
+    const auto bind = [this](const std::string& key, int& member, int most) {
+        BindIntSetter({{key, [this, key, &member, most](int value) {
+                            return CommonIntSetter(member, value, {0, most}, key);
+                        }}});
+    };
+    bind("Left", left, INT_MAX);
+    bind("Top", top, INT_MAX);
+    bind("Right", right, INT_MAX);
+    bind("Bottom", bottom, INT_MAX);
+    bind("MeasuredByPercentage", measuredByPercentage, 1);
+}
+
+int OV_TargetROIDef::Region::CheckMembers() {
+    const bool isTooLarge = measuredByPercentage && (right > 100 || bottom > 100);
+    if (left < right && top < bottom && !isTooLarge) return EC_OK;
+    return HandleError("", EC_VALUE_INVALID, "The region is empty or larger than the page.");
+}
+
+OV_TargetROIDef::OV_TargetROIDef() = default;
+
+void OV_TargetROIDef::UpdateJsonValue(bool writeAll) {
+    OV_ParameterFieldBase::UpdateJsonValue(writeAll);
+    UpdateJsonValueWithStringList(this, kTasksKey, mTaskNames);
+    UpdateJsonValueInner(kRegionKey, mRegion.GetJsonValue(writeAll));
+    if (mFilter) UpdateJsonValueInner(kFilterKey, mFilter->GetBarcodeFilteringCondition()->GetJsonValue(writeAll));
+}
+
+void OV_TargetROIDef::BindSetter() {
+    OV_ParameterFieldBase::BindSetter();
+    BindStringArraySetter({{kTasksKey, [this](const std::vector<std::string>& names) -> int {
+                                mTaskNames = names;
+                                return EC_OK;
+                            }}});
+    UpdateFunctionMap(kRegionKey, [this](const Json::Value& object) {
+        mRegion.ReadJson(object[kRegionKey]);
+        return MergeError(kRegionKey, mRegion, false);
+    });
+    UpdateFunctionMap(kFilterKey, [this](const Json::Value& object) -> int {
+        if (object[kFilterKey].isNull()) return EC_OK;
+        auto condition = MakeOVRefOfObject<OV_BarcodeFilteringConditionSetting>();
+        condition->ReadJson(object[kFilterKey]);
+        mFilter = MakeOVRefOfObject<OV_ReferenceObjectFilter>(condition);
+        return MergeError(kFilterKey, *condition, false);
+    });
+}
+
+void OV_TargetROIDef::MakeDefault() {
+    SetName(kDefaultTarget);
+    mTaskNames = {kDefaultTask};
+    mIsDefault = true;
+}
+
+OV_Quad OV_TargetROIDef::CalcTargetQuad(int width, int height) const {
+    const auto toPixel = [this](int value, int size) {
+        const int64_t pixel = mRegion.measuredByPercentage ? int64_t(value) * size / 100 : value;
+        return static_cast<int>(std::min<int64_t>(pixel, size));
+    };
+    const int left = toPixel(mRegion.left, width), top = toPixel(mRegion.top, height);
+    const int right = toPixel(mRegion.right, width) - 1, bottom = toPixel(mRegion.bottom, height) - 1;
+    return {{left, top}, {right, top}, {right, bottom}, {left, bottom}};
+}
+
+OV_LMRParameter::OV_LMRParameter() : mGlobalParameter(MakeOVRefOfObject<OV_GlobalParameter>()) {}
+OV_LMRParameter::~OV_LMRParameter() = default;
+
+template <class Object>
+int OV_LMRParameter::ReadOptions(const std::string& optionsKey) {
+    const Json::Value& options = GetJsonValue(optionsKey);
+    if (options.isNull()) return EC_OK;
+    if (!options.isArray()) return HandleError(optionsKey, EC_JSON_KIND_INVALID, "A list of objects is expected.");
+    const ParameterFactory<Object> factory;
+    for (Json::ArrayIndex i = 0; i < options.size(); ++i) {
+        const int code = AddParameter(&factory, options, static_cast<int>(i), optionsKey, "");
+        if (IsSettingFailure(code)) return code;
+    }
+    return EC_OK;
+}
+
+// The default image parameter is there already; an element of its name changes it stage by stage.
+int OV_LMRParameter::ReadImageParameters() {
+    const Json::Value& options = GetJsonValue(ImageParameterOptionsKey);
+    CreateDefaultImageParameter(1);
+    OV_ImageParameter* standard = GetImageParameter(GetDefaultImageParameterName(1));
+    const Json::Value* own = options.isArray() ? FindElement(options, standard->GetName()) : nullptr;
+    if (own) {
+        const int code = standard->ReadJson(*own);
+        MergeError(ImageParameterOptionsKey, *standard, false);
+        if (IsSettingFailure(code)) return code;
+    }
+    if (!options.isArray()) return ReadOptions<OV_ImageParameter>(ImageParameterOptionsKey);
+
+    const ParameterFactory<OV_ImageParameter> factory;
+    for (Json::ArrayIndex i = 0; i < options.size(); ++i) {
+        if (&options[i] == own) continue;
+        const int code = AddParameter(&factory, options, static_cast<int>(i), ImageParameterOptionsKey, "");
+        if (IsSettingFailure(code)) return code;
+    }
+    return EC_OK;
+}
+
+// Every template has definitions, every text a template.
+int OV_LMRParameter::CompleteTemplates() {
+    if (mObjects[LumoraTemplatesKey].empty()) {
+        auto standard = MakeOVRefOfObject<OV_LumoraSetting>();
+        standard->SetName("Default");
+        AddParameter(standard, LumoraTemplatesKey);
+    }
+    for (const OVRef<OV_LumoraSetting>& setting : CastAll<OV_LumoraSetting>(mObjects[LumoraTemplatesKey])) {
+        if (setting->GetTargetROIDefNames().empty()) {
+            if (!GetParameter(TargetROIDefOptionsKey, kDefaultTarget)) {
+                auto standard = MakeOVRefOfObject<OV_TargetROIDef>();
+                standard->MakeDefault();
+                AddParameter(standard, TargetROIDefOptionsKey);
+            }
+            setting->SetTargetROIDefNames({kDefaultTarget});
+        }
+        for (const std::string& name : setting->GetTargetROIDefNames()) {
+            if (GetParameter(TargetROIDefOptionsKey, name)) continue;
+            return HandleError(LumoraTemplatesKey, EC_NAME_IN_ARRAY_INVALID, name + " is an invalid name.");
+        }
+    }
+    return EC_OK;
+}
+
+int OV_LMRParameter::InitParameterFromString(const std::string& text) {
+    std::string message;
+    Json::Value object;
+    if (!ParseObject(text, object, message)) return HandleError("", EC_JSON_KIND_INVALID, message);
+    mText = object;
+    for (const std::string& key : mText.getMemberNames()) {
+        const std::string* known[] = {&LumoraTemplatesKey,
+                                      &TargetROIDefOptionsKey,
+                                      &BarcodeReaderTaskSettingOptionsKey,
+                                      &BarcodeFormatSpecificationOptionsKey,
+                                      &ImageParameterOptionsKey,
+                                      &GlobalParameterKey};
+        if (std::none_of(std::begin(known), std::end(known),
+                         [&key](const std::string* name) { return *name == key; })) {
+            HandleError(key, EC_WARNING, "This member is unknown.");
+        }
+    }
+    mGlobalParameter->ReadJson(GetJsonValue(GlobalParameterKey));
+    if (IsSettingFailure(MergeError(GlobalParameterKey, *mGlobalParameter, false)) ||
+        IsSettingFailure(ReadImageParameters()) ||
+        IsSettingFailure(ReadOptions<OV_TargetROIDef>(TargetROIDefOptionsKey)) ||
+        IsSettingFailure(ReadOptions<OV_LumoraSetting>(LumoraTemplatesKey))) {
+        return GetErrorCode();
+    }
+    CompleteTemplates();
+    return GetErrorCode();
+}
+
+std::string OV_LMRParameter::GetErrorString() const {
+    std::string text;
+    for (const Error& error : GetErrors()) {
+        if (!text.empty()) text += '\n';
+        if (!error.key.empty()) text += error.key + ": ";
+        text += OB_GetErrorString(error.code);
+        if (!error.message.empty()) text += " " + error.message;
+    }
+    return text;
+}
+
+const std::string& OV_LMRParameter::GetFirstLMRName() const {
+    static const std::string none;
+    const auto templates = mObjects.find(LumoraTemplatesKey);
+    return templates == mObjects.end() || templates->second.empty() ? none : templates->second.front()->GetName();
+}
+
+OVRef<OV_ParameterFieldBase> OV_LMRParameter::GetParameter(const std::string& optionsKey,
+                                                           const std::string& name) const {
+    const auto objects = mObjects.find(optionsKey);
+    if (objects == mObjects.end()) return {};
+    for (const OVRef<OV_ParameterFieldBase>& object : objects->second) {
+        if (object->GetName() == name) return object;
+    }
+    return {};
+}
+
+int OV_LMRParameter::AddParameter(const OVRef<OV_ParameterFieldBase>& object, const std::string& optionsKey) {
+    if (!object) return EC_NULL_ARGUMENT;
+    if (GetParameter(optionsKey, object->GetName())) {
+        return HandleError(optionsKey, EC_VALUE_INVALID, "The name " + object->GetName() + " stands there twice.");
+    }
+    mObjects[optionsKey].push_back(object);
+    return EC_OK;
+}
+
+// Adds to the element what it leaves to its base, and so on. `names` are those on the way, to see a circle.
+int OV_LMRParameter::MergeWithBase(const Json::Value& options, const std::string& baseNameKey,
+                                   std::vector<std::string>& names, Json::Value& element) {
+    const Json::Value baseName = baseNameKey.empty() ? Json::Value() : element[baseNameKey];
+    if (!baseName.isString() || baseName.asString().empty()) return EC_OK;
+    const std::string name = baseName.asString();
+    if (std::find(names.begin(), names.end(), name) != names.end()) return EC_VALUE_INVALID;
+    names.push_back(name);
+    const Json::Value* found = FindElement(options, name);
+    if (!found) return EC_NAME_IN_ARRAY_INVALID;
+
+    Json::Value base = *found;
+    if (const int code = MergeWithBase(options, baseNameKey, names, base)) return code;
+    for (const std::string& key : base.getMemberNames()) {
+        if (key != NameKey && key != baseNameKey && !element.isMember(key)) element[key] = base[key];
+    }
+    return EC_OK;
+}
+
+int OV_LMRParameter::AddParameter(const ParameterFactoryBase* factory, const Json::Value& options, int index,
+                                  const std::string& optionsKey, const std::string& baseNameKey) {
+    const std::string place = optionsKey + "[" + std::to_string(index) + "]";
+    Json::Value element = options[index];
+    if (!element.isObject()) return HandleError(place, EC_JSON_KIND_INVALID, "An object is expected.");
+
+    std::vector<std::string> names{element[NameKey].isString() ? element[NameKey].asString() : ""};
+    if (const int code = MergeWithBase(options, baseNameKey, names, element)) {
+        return HandleError(place + "." + baseNameKey, code, names.back() + " is an invalid name.");
+    }
+    OVRef<OV_ParameterFieldBase> base;
+    if (names.size() > 1) {
+        base = GetParameter(optionsKey, names[1]);
+        for (int i = static_cast<int>(options.size()) - 1; !base && i >= 0; --i) {
+            if (&options[i] != FindElement(options, names[1])) continue;
+            const int code = AddParameter(factory, options, i, optionsKey, baseNameKey);
+            if (IsSettingFailure(code)) return code;
+            base = GetParameter(optionsKey, names[1]);
+        }
+    }
+
+    OVRef<OV_ParameterFieldBase> object;
+    factory->Create(object);
+    object->SetIndex(index);
+    if (auto* withBase = dynamic_cast<OV_ParaWithBaseName*>(object.get())) withBase->SetBaseObject(base);
+    const int code = object->ReadJson(element);
+    MergeError(place, *object, false);
+    return IsSettingFailure(code) ? code : AddParameter(object, optionsKey);
+}
+
+const Json::Value& OV_LMRParameter::GetJsonValue(const std::string& optionsKey) const {
+    return mText.isObject() ? mText[optionsKey] : Json::Value::nullSingleton();
+}
+
+std::vector<OVRef<OV_TargetROIDef>> OV_LMRParameter::GetTargetROIDefArray() const {
+    const auto definitions = mObjects.find(TargetROIDefOptionsKey);
+    return definitions == mObjects.end() ? std::vector<OVRef<OV_TargetROIDef>>()
+                                         : CastAll<OV_TargetROIDef>(definitions->second);
+}
+
+std::vector<OVRef<OV_TargetROIDef>> OV_LMRParameter::GetRelatedTargetROIDefs(const std::string& name) const {
+    if (name == kEveryName) return GetTargetROIDefArray();
+    std::vector<OVRef<OV_TargetROIDef>> related;
+    const auto append = [this, &related](const std::string& definitionName) {
+        if (const auto definition = GetParameter(TargetROIDefOptionsKey, definitionName)) {
+            AppendNew(related, OVRef<OV_TargetROIDef>(static_cast<OV_TargetROIDef*>(definition.get())));
+        }
+    };
+    if (const auto setting = GetParameter(LumoraTemplatesKey, name)) {
+        for (const std::string& definition :
+             static_cast<const OV_LumoraSetting*>(setting.get())->GetTargetROIDefNames()) {
+            append(definition);
+        }
+    } else {
+        append(name);
+    }
+    return related;
+}
+
+std::vector<std::string> OV_LMRParameter::GetTaskNames(int, const std::string& name) const {
+    std::vector<std::string> names;
+    for (const OVRef<OV_TargetROIDef>& definition : GetRelatedTargetROIDefs(name)) {
+        for (const std::string& task : definition->GetTaskNames()) AppendNew(names, task);
+    }
+    return names;
+}
+
+OVRef<OVVector<OVRef<OV_TaskSettingBase>>> OV_LMRParameter::GetTaskSettings(const std::string& name,
+                                                                            int taskType) const {
+    auto settings = MakeOVRefOfObject<OVVector<OVRef<OV_TaskSettingBase>>>();
+    for (const std::string& task : GetTaskNames(taskType, name)) {
+        const auto setting = OVRefCast<OV_TaskSettingBase>(GetParameter(BarcodeReaderTaskSettingOptionsKey, task));
+        if (setting) settings->push_back(setting);
+    }
+    return settings->empty() ? OVRef<OVVector<OVRef<OV_TaskSettingBase>>>() : settings;
+}
+
+int OV_LMRParameter::CreateDefaultImageParameter(int taskType) {
+    // Below a scaling step's own default: an A4 page at 300 dpi stays whole, a large photo is searched at half size.
+    constexpr int kDefaultEdgeLength = 2560;
+    const std::string& name = GetDefaultImageParameterName(taskType);
+    if (GetImageParameter(name)) return EC_OK;
+    auto parameter = MakeOVRefOfObject<OV_ImageParameter>();
+    parameter->SetName(name);
+    OV_StageFactory stages(this);
+    for (int type : {1, 2, 3, 4, 5}) parameter->UpdateStage(stages.CreateStage(type));
+    static_cast<OV_ScaleImageStage*>(parameter->GetStage(1))
+        ->GetImageScaleSetting()
+        ->SetSimplifiedSettingVal(kDefaultEdgeLength);
+    return AddParameter(parameter, ImageParameterOptionsKey);
+}
+
+const std::string& OV_LMRParameter::GetDefaultImageParameterName(int) {
+    static const std::string name = "DefaultImageParameter";
+    return name;
+}
+
+OV_ImageParameter* OV_LMRParameter::GetImageParameter(const std::string& name) const {
+    return static_cast<OV_ImageParameter*>(GetParameter(ImageParameterOptionsKey, name).get());
+}
+
+}  // namespace orvane

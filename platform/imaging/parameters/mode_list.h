@@ -1,0 +1,40 @@
+#pragma once
+
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "platform/base/errorcodes.h"
+#include "platform/imaging/parameters/parameter_field.h"
+
+namespace orvane __attribute__((visibility("default"))) {
+
+inline bool IsSettingFailure(int code) { return code != EC_OK && code != EC_WARNING; }
+
+// Reads a list of mode objects, each into a copy of the prototype, and hands it to the setter when all are sound.
+template <class Mode>
+int ReadModeList(OV_ParameterFieldBase& owner, const std::string& key, const Json::Value& object, const Mode& prototype,
+                 const std::function<int(const std::vector<Mode>&)>& setter) {
+    const Json::Value& list = object[key];
+    if (list.isNull()) return EC_OK;
+    if (!list.isArray()) return owner.HandleError(key, EC_JSON_KIND_INVALID, "A list of objects is expected.");
+    std::vector<Mode> modes;
+    for (Json::ArrayIndex i = 0; i < list.size(); ++i) {
+        Mode& mode = modes.emplace_back(prototype);
+        mode.SetIndex(static_cast<int>(i));
+        const int code = mode.ReadJson(list[i]);
+        owner.MergeError(key + "[" + std::to_string(i) + "]", mode, false);
+        if (IsSettingFailure(code)) return code;
+    }
+    return setter(modes);
+}
+
+template <class Mode>
+void WriteModeList(OV_ParameterFieldBase& owner, const std::string& key, const std::vector<Mode>& modes,
+                   bool writeAll) {
+    Json::Value list(Json::arrayValue);
+    for (const Mode& mode : modes) list.append(Mode(mode).GetJsonValue(writeAll));
+    owner.UpdateJsonValueInner(key, list);
+}
+
+}  // namespace orvane

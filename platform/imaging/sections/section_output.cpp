@@ -1,0 +1,10 @@
+#include "platform/imaging/sections/section_output.h"
+
+namespace orvane {
+
+std::vector<OVRef<OVRegionObject>> SectionOutputStruct::GetSectionResults(int sectionType) const {
+    const auto found = mResults.find(sectionType);
+    return found == mResults.end() ? std::vector<OVRef<OVRegionObject>>() : found->second;
+}
+
+}  // namespace orvane

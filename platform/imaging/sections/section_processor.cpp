@@ -1,0 +1,120 @@
+#include "platform/imaging/sections/section_processor.h"
+
+#include <algorithm>
+#include <climits>
+
+#include "platform/base/hash.h"
+#include "platform/imaging/ov_transform.h"
+#include "platform/imaging/parameters/image_stages.h"
+#include "platform/imaging/parameters/section_setting.h"
+#include "platform/imaging/sections/region_predetection.h"
+#include "platform/imaging/steps/image_steps.h"
+
+namespace orvane {
+
+OVSectionProcessorBase::OVSectionProcessorBase(OV_TaskSettingBase* setting, const OVRef<OVParameterTree>& tree,
+                                               StopTest stopTest)
+    : mSetting(setting), mTree(tree), mStopTest(stopTest) {
+    if (!tree) return;
+    mExtraInfo = {tree->GetTargetDefName(), tree->GetTaskName(), true, tree->GetSectionType()};
+}
+
+OVSectionProcessorBase::~OVSectionProcessorBase() = default;
+
+std::string OVSectionProcessorBase::CalcSectionUnitHashId(OVRegionObject* region) const {
+    return OVHashAlgorithm::GenerateHash(mTree->GetSectionKey() + region->GetRegionHashId());
+}
+
+void OVSectionProcessorBase::AddPendingRegionToSection(SectionDependencyGraph& graph,
+                                                       const OVRef<OVRegionObject>& region) {
+    graph.AddPendingRegion(mTree->GetSectionKey(), region);
+}
+
+void OVSectionProcessorBase::ClearCacheAfterSection(SectionDependencyGraph& graph, const OVRef<OVRegionObject>& region,
+                                                    const std::vector<OVRef<OVRegionObject>>& elements) {
+    graph.RemoveProcessingRegion(mTree->GetSectionKey(), region);
+    mTree->RemoveData("", region->GetRegionHashId());
+    for (const OVRef<OVRegionObject>& element : elements) {
+        if (element) mTree->RemoveData("", element->GetRegionHashId());
+    }
+}
+
+namespace {
+
+// Codes near the edge of a dense block keep their quiet zone.
+constexpr int kRegionMargin = 16;  // pixels
+
+// The mode to search with; null hands the whole region on.
+const OV_RegionPredetectionModeSetting* FindPredetectionMode(const OVParameterTree& tree, OV_TaskSettingBase* setting) {
+    OV_SectionBase* section = setting ? setting->GetSection(tree.GetSectionType()) : nullptr;
+    auto* stage = section ? dynamic_cast<OV_PredetectRegionsStage*>(section->GetStage(6)) : nullptr;
+    if (!stage) return nullptr;
+    for (const OV_RegionPredetectionModeSetting& mode : stage->GetRegionPredetectionModes()) {
+        if (mode.GetMode() != RPM_SKIP) return &mode;
+    }
+    return nullptr;
+}
+
+OVRef<OVRegionObject> CutRegion(const OVRegionObject& region, const OV_RegionOfInterest& block, double scale) {
+    const OVRef<OVRegionImageInfo> info = region.GetRegionImageInfo();
+    const OVRef<OVMatrix> image = info->GetImage();
+    const auto toRegion = [scale](int pixel) { return static_cast<int>(pixel / scale); };
+    const int left = std::max(toRegion(block[0].x) - kRegionMargin, 0);
+    const int top = std::max(toRegion(block[0].y) - kRegionMargin, 0);
+    const int right = std::min(toRegion(block[2].x + 1) + kRegionMargin, image->GetCols());
+    const int bottom = std::min(toRegion(block[2].y + 1) + kRegionMargin, image->GetRows());
+
+    OVRef<OVMatrix> sourceToCut = OVTransform::CreateOperateMatFromValue(info->GetTransformMatrix());
+    OVTransform::AddShiftToOperateMat(*sourceToCut, left, top);
+    double values[9];
+    OVTransform::ConvertOperateMatToValue(*sourceToCut, values);
+    const auto cut = MakeOVRefOfObject<OVMatrix>(*image, OVRect_<int>(left, top, right - left, bottom - top), false);
+
+    auto element = MakeOVRefOfObject<OVRegionObject>(region);
+    element->InitOVRegionObject(
+        MakeOVRefOfObject<OVRegionImageInfo>(cut, values),
+        OV_Quad({0, 0}, {cut->GetCols() - 1, 0}, {cut->GetCols() - 1, cut->GetRows() - 1}, {0, cut->GetRows() - 1}));
+    return element;
+}
+
+}  // namespace
+
+std::vector<OVRef<OVRegionObject>> RoiPredetectionSectionProcessor::FindRegions(const OVRef<OVRegionObject>& region) {
+    constexpr int kBinaryImage = 64;
+    const OV_RegionPredetectionModeSetting* mode = FindPredetectionMode(*GetTree(), GetTaskSetting());
+    const std::vector<ParameterNodeBase*>& nodes = GetTree()->GetNodesFromMap(kBinaryImage);
+    if (!mode || nodes.empty()) return {region};
+
+    const OVRef<DW_BinaryImage> wrapper =
+        static_cast<PN_BinaryImage*>(nodes.front())->GetData(region.get(), nullptr, true);
+    if (!wrapper) return {};
+    const OVRef<DP_BinarizeImage> processor = wrapper->GetData(true);
+    const double scale = processor->GetTransformMatFromSection()->GetMat()[0];
+
+    std::vector<OVRef<OVRegionObject>> regions;
+    RegionOutParameterStruct out;
+    for (const auto& level :
+         PredetectRegionsOfInterest::GetPredetectRegionsOfInterest(processor->GetEntityData(true), out, *mode)) {
+        for (const OVRef<OV_RegionOfInterest>& block : level) regions.push_back(CutRegion(*region, *block, scale));
+    }
+    return regions;
+}
+
+int RoiPredetectionSectionProcessor::ExecuteSection(OVRef<OVRegionObject> region, OVRef<SectionResultUnitBase>& unit,
+                                                    SectionOutputStruct* output, bool clearCache) {
+    unit = MakeOVRefOfObject<RoiPredetectionResultUnit>(
+        CalcSectionUnitHashId(region.get()), region->GetSourceImageObject().get(), region->GetRegionImageInfo().get());
+    int firstError = 0;
+    for (const OVRef<OVRegionObject>& element : FindRegions(region)) {
+        unit->AddElement(element);
+        output->PushBackSectionResult(OST_PREDETECTION, element);
+        if (!GetNextProcessor()) continue;
+        OVRef<SectionResultUnitBase> nextUnit;
+        const int code = GetNextProcessor()->ExecuteSection(element, nextUnit, output, clearCache);
+        if (firstError == 0) firstError = code;
+        if (GetStopTest() && GetStopTest()(output, GetTaskSetting(), INT_MAX)) break;
+    }
+    return firstError;
+}
+
+}  // namespace orvane

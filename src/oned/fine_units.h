@@ -1,0 +1,17 @@
+#pragma once
+
+#include <cstdint>
+
+// Positions and lengths on a scan row in ten-thousandths of its reference length.
+namespace orvane::lvx {
+
+// Half away from zero; 0 for a row without length.
+inline int ScaleRounded(int64_t value, int64_t numerator, int64_t denominator) {
+    if (denominator <= 0) return 0;
+    const int64_t twice = 2 * value * numerator;
+    return static_cast<int>((twice + (twice < 0 ? -denominator : denominator)) / (2 * denominator));
+}
+
+inline int ToFine(int pixels, int rowPixels) { return ScaleRounded(pixels, 10000, rowPixels); }
+
+}  // namespace orvane::lvx

@@ -1,0 +1,174 @@
+#include "oned/oned_decoder_base.h"
+
+#include <algorithm>
+#include <iterator>
+
+namespace orvane::lvx {
+namespace {
+
+// Enough for ordinary codes, so that their units never move.
+constexpr size_t kReservedUnits = 96;
+
+// Wide elements are measured apart from narrow ones there.
+constexpr uint64_t kNarrowWideFormats = BF_CODE_39 | BF_CODABAR | BF_ITF | BF_INDUSTRIAL_25 | BF_CODE_11 |
+                                        BF_MATRIX_25 | BF_TELEPEN | BF_TELEPEN_NUMERIC | BF_CODE_39_EXTENDED |
+                                        BF_CODE_32;
+
+// Below this the start and stop widths are too few pixels to tell the module size.
+constexpr float kLeastMeasuredWidth = 3.0f;
+
+// The formats and pairs of formats that choose a fragment decoder; any other value keeps the present one.
+constexpr uint64_t kFragmentFormats[] = {
+    BF_CODE_39,
+    BF_CODE_39_EXTENDED,
+    BF_CODE_39 | BF_CODE_39_EXTENDED,
+    BF_CODE_128,
+    BF_CODE_93,
+    BF_CODABAR,
+    BF_ITF,
+    BF_INDUSTRIAL_25,
+    BF_MATRIX_25,
+    BF_EAN_13,
+    BF_EAN_8,
+    BF_UPC_A,
+    BF_UPC_E,
+    kEanUpcAFormats,
+    BF_GS1_DATABAR_OMNIDIRECTIONAL,
+    BF_GS1_DATABAR_STACKED_OMNIDIRECTIONAL,
+    BF_GS1_DATABAR_EXPANDED,
+    BF_GS1_DATABAR_EXPANDED_STACKED,
+    BF_GS1_DATABAR_LIMITED,
+    BF_MSI_CODE,
+    BF_CODE_11,
+    kAddOnFormats,
+    BF_TELEPEN,
+    BF_TELEPEN_NUMERIC,
+};
+
+// Elements of one data character; -1 leaves the count of the parameter block alone.
+int DataBarElementCount(uint64_t format, int segmentCase, int finderCase) {
+    switch (format) {
+        case BF_GS1_DATABAR_OMNIDIRECTIONAL:
+        case BF_GS1_DATABAR_STACKED_OMNIDIRECTIONAL:
+        case BF_GS1_DATABAR_OMNIDIRECTIONAL | BF_GS1_DATABAR_TRUNCATED:
+            return 8;
+        case BF_GS1_DATABAR_LIMITED:
+            return 14;
+        case BF_GS1_DATABAR_EXPANDED:
+        case BF_GS1_DATABAR_EXPANDED_STACKED:
+        case BF_MSI_CODE:
+            break;
+        default:
+            return -1;
+    }
+    if (segmentCase == 0) return finderCase == -1 ? 5 : 8;
+    if (segmentCase == 1 && (finderCase == 0 || finderCase == 1)) return finderCase == 1 ? 8 : 5;
+    if (segmentCase == 2 && (finderCase == 0 || finderCase == 1)) return finderCase == 1 ? 5 : 8;
+    return finderCase == -1 ? 8 : -1;
+}
+
+}  // namespace
+
+LVXOnedDecoderBase::LVXOnedDecoderBase() {
+    std::fill_n(&mWidthSamples[0][0], sizeof mWidthSamples / sizeof(float), -1.0f);
+    for (int tag = 0; tag < 4; ++tag) mEndRecords[tag].tag = tag;
+    mUnits.reserve(kReservedUnits);
+}
+
+LVXOnedDecoderBase::LVXOnedDecoderBase(LVX_CodeArea* codeArea) : LVXOnedDecoderBase() {
+    mCodeArea = codeArea;
+    SeedUnitSequence();
+}
+
+void LVXOnedDecoderBase::SeedUnitSequence() {
+    int index = -1;
+    NewUnit(index).mLastElement = kFineRowLength;
+    mUnitSequence.push_back(index);
+}
+
+OnedUnit& LVXOnedDecoderBase::NewUnit(int& index) {
+    index = static_cast<int>(mUnits.size());
+    OnedUnit& unit = mUnits.emplace_back();
+    unit.mIndex = index;
+    return unit;
+}
+
+bool LVXOnedDecoderBase::IsValidSegmentLayout(int, int) { return false; }
+
+bool LVXOnedDecoderBase::FillSegmentValues(LVXOnedRowDecoder&, const OnedPositionRecord&, const OnedPositionRecord&,
+                                           std::pair<int, int>&) {
+    return false;
+}
+
+const LVXIFragmentDecoder* LVXOnedDecoderBase::GetFragmentDecoder(bool refresh) {
+    if (mFragmentDecoder && !refresh) return mFragmentDecoder;
+    if (std::find(std::begin(kFragmentFormats), std::end(kFragmentFormats), mBarcodeFormat) !=
+        std::end(kFragmentFormats)) {
+        mFragmentDecoder = SelectFragmentDecoder(mBarcodeFormat);
+    }
+    return mFragmentDecoder;
+}
+
+OnedFragmentParams& LVXOnedDecoderBase::GetFragmentParams(bool reverse, int segmentCase, int finderCase) {
+    if (reverse) return mFragmentParams[1];
+    const int elements = DataBarElementCount(mBarcodeFormat, segmentCase, finderCase);
+    if (elements > 0) mFragmentParams[0].elementsPerPattern = elements;
+    return mFragmentParams[0];
+}
+
+float LVXOnedDecoderBase::GetAverageWidthSample(int direction) const {
+    const bool isForward = direction == 0, isReverse = direction == 1;
+    const bool hasWideElements = (mBarcodeFormat & kNarrowWideFormats) != 0;
+    const bool barsOnly = mBarcodeFormat == BF_INDUSTRIAL_25;  // its spaces carry nothing and vary
+
+    const int startColumn = hasWideElements ? 4 : 0, stopColumn = startColumn + 1;
+    float sum = 0;
+    int count = 0;
+    const auto add = [&](int group, int column) {
+        const float sample = mWidthSamples[group][column];
+        if (sample <= 0) return;
+        sum += sample;
+        ++count;
+    };
+    for (int group = 0; group < 4; ++group) {
+        const bool isStartSide = group < 2;
+        if ((isForward && !isStartSide) || (isReverse && isStartSide)) continue;
+        if (!isReverse && !barsOnly) add(group, startColumn);
+        if (!isForward) add(group, stopColumn);
+    }
+    return count > 0 ? sum / count : 0;
+}
+
+float LVXOnedDecoderBase::GetRelativeModuleSize() {
+    constexpr unsigned kUnreliableWidths = 2 | 4;
+    if (mWidthFlags & kUnreliableWidths) return 0;
+    const float average = GetAverageWidthSample(-1);
+    if (average <= kLeastMeasuredWidth) return 0;
+
+    if (mScanLength <= 0) {
+        const OVMatrix* image = GetImage();
+        mScanLength = image ? image->GetCols() : 0;
+    }
+    return mScanLength > 0 ? average / mScanLength * kFineRowLength : 0;
+}
+
+const OVMatrix* LVXOnedDecoderBase::GetImage() const {
+    return mUseAltImage && mAltImagePtr ? mAltImagePtr : mBinaryImage.get();
+}
+
+const float* LVXOnedDecoderBase::GetInkSpread() {
+    if (mInkSpread[0] <= 0) MeasureInkSpread();
+    if (mRelInkSpread[0] <= 0 && mScanLength > 0) {
+        for (int side = 0; side < 2; ++side) {
+            mRelInkSpread[side] = static_cast<int>(mInkSpread[side] / mScanLength * kFineRowLength);
+        }
+    }
+    return mInkSpread;
+}
+
+const int* LVXOnedDecoderBase::GetRelativeInkSpread() {
+    GetInkSpread();
+    return mRelInkSpread;
+}
+
+}  // namespace orvane::lvx

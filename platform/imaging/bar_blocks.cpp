@@ -79,10 +79,14 @@ bool IsSmallBar(const Bar& bar) {
 std::optional<CodeConnBlock> FindMarkedBlock(const ContourScene& scene, const ContourMeasure& measure,
                                              const std::vector<StraightSide>& sides) {
     constexpr double kLeastContact = 0.86, kMostContactOpposite = 0.75, kLeastLength = 10;
+    constexpr double kAsLong = 0.95;  // the chord over the jagged side may be a little longer
+    double longestLength = 0;
+    for (const StraightSide& side : sides) longestLength = std::max(longestLength, side.Length());
     const StraightSide* longest = nullptr;
     for (const StraightSide& side : sides) {
         const bool isSolid = side.contact >= kLeastContact && side.Length() >= kLeastLength;
-        if (isSolid && (!longest || side.Length() > longest->Length())) longest = &side;
+        const bool isLongest = side.Length() >= kAsLong * longestLength;
+        if (isSolid && isLongest && (!longest || side.Length() > longest->Length())) longest = &side;
     }
     if (!longest) return std::nullopt;
 

@@ -294,6 +294,8 @@ TEST(ClassifyContours, TextHoldsFewBlocks) {
     const auto strokes = Count(contours.linearPdf417Blocks, [](const CodeConnBlock& b) { return b.sideIndex < 0; });
     EXPECT_GT(strokes, 200);
     EXPECT_LT(static_cast<double>(contours.dataBarBlocks.size()), 0.05 * static_cast<double>(strokes));
+    const auto columns = Count(contours.linearPdf417Blocks, [](const CodeConnBlock& b) { return b.sideIndex >= 0; });
+    EXPECT_LT(static_cast<double>(columns), 0.2 * static_cast<double>(contours.GetContourSet().size()));
     EXPECT_TRUE(contours.qrBlocks.empty());
     EXPECT_TRUE(contours.aztecBlocks.empty());
     EXPECT_TRUE(contours.maxiCodeBlocks.empty());

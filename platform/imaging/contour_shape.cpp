@@ -33,7 +33,8 @@ void AppendConvex(ContourPoints contour, std::vector<int32_t>& chain, std::size_
 // How close a contour point must be to touch a side; long sides may bend a little.
 double TouchDistance(double length) { return std::max(1.05, length / 100); }
 
-// Marks the places along a line at which points touch it.
+// Marks the places along a line at which points touch it. A place is one step of a pixel line, which is longer on
+// diagonals.
 class ContactMeter {
 public:
     ContactMeter(const RealPoint& start, const RealPoint& direction, double length, double depth)
@@ -41,11 +42,12 @@ public:
           mDirection(direction),
           mDepth(depth),
           mTouchDistance(TouchDistance(length)),
-          mIsTouched(static_cast<std::size_t>(length) + 1, false) {}
+          mPlacesPerPixel(std::max(std::abs(direction.x), std::abs(direction.y))),
+          mIsTouched(static_cast<std::size_t>(length * mPlacesPerPixel) + 1, false) {}
     void Add(const Point& p) {
         const RealPoint fromStart = Minus(Real(p), mStart);
         if (std::abs(Cross(mDirection, fromStart) - mDepth) > mTouchDistance) return;
-        const double place = Dot(mDirection, fromStart) + 0.5;
+        const double place = Dot(mDirection, fromStart) * mPlacesPerPixel + 0.5;
         if (place >= 0 && place < static_cast<double>(mIsTouched.size()))
             mIsTouched[static_cast<std::size_t>(place)] = true;
     }
@@ -56,7 +58,7 @@ public:
 
 private:
     RealPoint mStart, mDirection;
-    double mDepth, mTouchDistance;
+    double mDepth, mTouchDistance, mPlacesPerPixel;
     std::vector<bool> mIsTouched;
 };
 

@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <opencv2/imgproc.hpp>
+#include <thread>
 
 #include "platform/base/ovquad.h"
 #include "platform/imaging/contour_image.h"
@@ -151,6 +153,20 @@ TEST(Contours, RectanglesAtAnyTurn) {
             EXPECT_LT(contour[from].DistanceTo(info.corners[side]), 2.5) << degrees;
         }
     }
+}
+
+TEST(Contours, AnyNumberOfThreadsMayAsk) {
+    const OVContourImgBase image(NestedShapes());
+    std::vector<std::thread> threads;
+    std::atomic<int> found = 0;
+    for (int i = 0; i < 4; ++i) {
+        threads.emplace_back([&] {
+            for (int contour = 0; contour < 3; ++contour) image.GetContourQuadVertices(contour);
+            found += image.GetContourInfoSet()[0].extentLong + static_cast<int>(image.GetOutContourIdxSet().size());
+        });
+    }
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_EQ(found, 4 * (12 + 3));
 }
 
 TEST(Contours, LeastBoxesAreNoLargerThanOpenCv) {

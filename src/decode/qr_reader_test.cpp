@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <chrono>
+#include <cmath>
 #include <cstdio>
 #include <string>
 
@@ -94,6 +95,40 @@ TEST(QRReader, NothingToRead) {
     EXPECT_FALSE(Read(zone, {}, BF_QR_CODE | BF_MICRO_QR));
     const auto blank = MakeOVRefOfObject<OVMatrix>(zone.grey->GetRows(), zone.grey->GetCols(), OVMatrix::k8U);
     EXPECT_FALSE(Read(zone, blank, BF_QR_CODE | BF_MICRO_QR));
+}
+
+// Wrong zones, records and sizes of all kinds, over pictures that hold parts of a code.
+TEST(QRReader, EndsOnAnyZone) {
+    std::mt19937 random(TestSeed(4));
+    const DrawnSymbol symbol = DrawSymbol({"58", "any zone", {"--vers=7"}});
+    const QRZone whole = CutZone(MakePicture(symbol, {}, random), 45, Upright::kAsItLies, {}, random);
+    const cv::Mat picture = ToMat(*whole.grey);
+    const float oddNumbers[] = {0, -1, 0.01f, 1, 3, 4, 1e9f, -1e9f, INFINITY, NAN};
+    const auto below = [&random](int end) { return int(random() % unsigned(end)); };
+    const auto anyNumber = [&](int end) { return below(4) == 0 ? oddNumbers[below(10)] : float(below(end)); };
+    for (int i = 0; i < 3000; i++) {
+        const int width = 1 + below(picture.cols), height = 1 + below(picture.rows);
+        const cv::Rect part(below(picture.cols - width + 1), below(picture.rows - height + 1), width, height);
+        QRZone zone;
+        zone.grey = ToOVMatrix(picture(part).clone());
+        zone.area = MakeOVRefOfObject<LVX_CodeArea>(width, height);
+        OVQuadPoints vertices;
+        for (OVPoint_<int>& vertex : vertices) vertex = {below(width + 20) - 10, below(height + 20) - 10};
+        if (below(2)) vertices = {{{0, 0}, {width - 2, 0}, {width - 2, height - 2}, {0, height - 2}}};
+        zone.area->SetVertices(vertices);
+        for (FinderPatternRecord& record : zone.area->finderPatterns) {
+            record.centreX = anyNumber(width);
+            record.centreY = anyNumber(height);
+            record.moduleSize = anyNumber(12);
+            record.score = below(101);
+            record.reliability = uint8_t(below(101));
+        }
+        const OVRef<matrixcore::Result> result =
+            Read(zone, AdaptiveBinary(*zone.grey, 31, 10), BF_QR_CODE | BF_MICRO_QR);
+        if (result && result->format == BF_QR_CODE) {
+            EXPECT_EQ(result->text, "any zone");
+        }
+    }
 }
 
 // The binary images that a zone is tried with, in this order.

@@ -44,6 +44,7 @@ public:
 
 private:
     bool takeRecord(const RecordOfArea& record, int index, bool* takenAsIs);
+    bool isInImage(const RecordOfArea& record) const;
     int nearestImageCorner(float x, float y) const;
     ModuleSizes measuredModuleSizes() const;
     void narrowSearchBox(Box& box, const ModuleSizes& sizes) const;
@@ -67,6 +68,12 @@ void TakeOver(FinderCornerSlot& slot, const RecordOfArea& record) {
     slot.state = FinderCornerSlot::kTakenOver;
 }
 
+bool CornerSlots::isInImage(const RecordOfArea& record) const {
+    const float width = float(image.GetCols()), height = float(image.GetRows());
+    return record.centreX >= 0 && record.centreX < width && record.centreY >= 0 && record.centreY < height &&
+           record.moduleSize > 0 && record.moduleSize < std::max(width, height);
+}
+
 int CornerSlots::nearestImageCorner(float x, float y) const {
     const float width = float(image.GetCols()), height = float(image.GetRows());
     const OVPoint_<float> corners[kCorners] = {{0, 0}, {width, 0}, {width, height}, {0, height}};
@@ -84,7 +91,7 @@ int CornerSlots::nearestImageCorner(float x, float y) const {
 // True when a corner has a pattern through this record.
 bool CornerSlots::takeRecord(const RecordOfArea& record, int index, bool* takenAsIs) {
     constexpr int kLeastScore = 55, kTrustedScore = 75, kLeastReliability = 40;
-    if (record.score < kLeastScore) return false;
+    if (record.score < kLeastScore || !isInImage(record)) return false;
     if (takenAsIs && record.reliability < kLeastReliability) {
         *takenAsIs = true;
         TakeOver(slots[index], record);

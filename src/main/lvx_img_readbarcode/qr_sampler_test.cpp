@@ -140,6 +140,22 @@ TEST(FinderPatternFinder, StartsFromAnyRecords) {
     }
 }
 
+TEST(FinderPatternFinder, DoubtfulRecordsAreTakenAsTheyAre) {
+    std::mt19937 random(5);
+    const DrawnSymbol symbol = DrawSymbol({"58", "FINDERS", {"--vers=3"}});
+    QRZone zone = CutZone(MakePicture(symbol, {}, random), 29, Upright::kAsItLies, {}, random);
+    for (FinderPatternRecord& record : zone.area->finderPatterns) record.reliability = 10;
+    zone.area->finderPatterns[0].centreX += 2;
+    OVRef<matrixcore::qrcode::FinderPatternInfo> info;
+    bool takenAsIs = false;
+    matrixcore::qrcode::FinderPatternFinder(AdaptiveBinary(*zone.grey, 31, 10), false)
+        .findEx(info, *zone.area, &takenAsIs);
+    ASSERT_TRUE(info);
+    EXPECT_TRUE(takenAsIs);
+    EXPECT_EQ(info->topLeft->getX(), zone.area->finderPatterns[0].centreX);
+    EXPECT_LT(info->topLeft->centers[1].getX(), 0);
+}
+
 TEST(FindAlignmentCellRectangle, AvoidsUnconfirmedPatterns) {
     constexpr int kPositions = 3;
     std::vector<OVPoint_<float>> points(9, {10, 10});

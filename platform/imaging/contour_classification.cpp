@@ -1,0 +1,149 @@
+#include <algorithm>
+#include <memory>
+
+#include "platform/base/threadpoolmanager.h"
+#include "platform/imaging/bar_blocks.h"
+#include "platform/imaging/contour_image.h"
+#include "platform/imaging/datamatrix_corner.h"
+#include "platform/imaging/finder_blocks.h"
+
+namespace orvane {
+namespace {
+
+// Bits of the formats that a list of blocks serves.
+constexpr uint64_t kQrFormats = 0x44000000, kDataMatrix = 0x8000000, kAztec = 0x10000000, kMaxiCode = 0x20000000;
+constexpr uint64_t kDataBarAndComposite = 0x8003F800, kMicroPdf417AndComposite = 0x80080000;
+
+// What the contours of a slice of the image's list are.
+struct SortedContours {
+    std::vector<Bar> bars;
+    std::vector<CodeConnBlock> columns;  // marked blocks and jagged bars
+    std::vector<ContourMeasure> otherBlobs;
+    std::vector<int32_t> dataMatrixCandidates;
+
+    void Append(SortedContours&& other) {
+        bars.insert(bars.end(), other.bars.begin(), other.bars.end());
+        columns.insert(columns.end(), other.columns.begin(), other.columns.end());
+        otherBlobs.insert(otherBlobs.end(), other.otherBlobs.begin(), other.otherBlobs.end());
+        dataMatrixCandidates.insert(dataMatrixCandidates.end(), other.dataMatrixCandidates.begin(),
+                                    other.dataMatrixCandidates.end());
+    }
+};
+
+class ContourSorter {
+public:
+    ContourSorter(const ContourScene& scene, uint64_t formats, float minDataMatrixRatio)
+        : mScene(scene), mFormats(formats), mMinDataMatrixRatio(minDataMatrixRatio) {}
+
+    bool Wants(uint64_t formats) const { return mFormats == 0 || (mFormats & formats) != 0; }
+
+    void Sort(int32_t contour, SortedContours& out) const {
+        constexpr std::size_t kLeastPoints = 6;
+        constexpr int kLeastSide = 4;
+        constexpr double kLeastLengthOfOthers = 10;
+        const TracedBorder& border = mScene.borders[contour];
+        const int side = std::max(border.right - border.left, border.bottom - border.top) + 1;
+        if (border.IsHole() || mScene.points[contour].size() < kLeastPoints || side < kLeastSide) return;
+
+        const std::vector<int32_t> hull = FindHull(mScene.points[contour]);
+        const ContourMeasure measure = MeasureContour(mScene, contour, hull);
+        if (const std::optional<Bar> bar = FindBar(mScene, measure)) {
+            out.bars.push_back(*bar);
+            return;
+        }
+        if (measure.length < kLeastLengthOfOthers) return;
+        out.otherBlobs.push_back(measure);
+        const std::vector<StraightSide> sides = FindStraightSides(mScene.points[contour], hull);
+        if (Wants(kDataMatrix) && !FindSolidCorners(sides, measure.length, mMinDataMatrixRatio).empty()) {
+            out.dataMatrixCandidates.push_back(contour);
+        }
+        if (const std::optional<CodeConnBlock> column = FindMarkedBlock(mScene, measure, sides)) {
+            out.columns.push_back(*column);
+        } else if (Wants(kMicroPdf417AndComposite)) {
+            if (const std::optional<CodeConnBlock> bar = FindJaggedBar(mScene, measure)) out.columns.push_back(*bar);
+        }
+    }
+
+private:
+    const ContourScene& mScene;
+    uint64_t mFormats;
+    float mMinDataMatrixRatio;
+};
+
+SortedContours SortSlice(const OVContourImg& image, const ContourSorter& sorter, int begin, int end) {
+    constexpr int kContoursBetweenChecks = 1024;
+    SortedContours sorted;
+    for (int contour = begin; contour < end; ++contour) {
+        if (contour % kContoursBetweenChecks == 0 && image.IsNeedExiting()) break;
+        sorter.Sort(contour, sorted);
+    }
+    return sorted;
+}
+
+SortedContours SortInParallel(const OVContourImg& image, const ContourSorter& sorter, int threads) {
+    constexpr int kLeastContoursPerThread = 500;
+    const int contours = static_cast<int>(image.GetContourSet().size());
+    threads = std::min(threads, contours / kLeastContoursPerThread);
+    if (threads < 2) return SortSlice(image, sorter, 0, contours);
+
+    std::vector<SortedContours> slices(threads);
+    std::vector<std::unique_ptr<Task>> tasks;
+    for (int i = 0; i < threads; ++i) {
+        int begin, end;
+        ThreadPoolManager::GetTaskBeginEndId(i, threads, contours, begin, end);
+        tasks.push_back(std::make_unique<FuncTask>(
+            begin, end, [&, i](int, int first, int last) { slices[i] = SortSlice(image, sorter, first, last); }));
+    }
+    ThreadPoolManager::Instance().ExecuteOpencvParalTasks(tasks);
+    SortedContours joined;
+    for (SortedContours& slice : slices) joined.Append(std::move(slice));
+    return joined;
+}
+
+void SortByContour(std::vector<CodeConnBlock>& blocks) {
+    std::stable_sort(blocks.begin(), blocks.end(),
+                     [](const CodeConnBlock& a, const CodeConnBlock& b) { return a.contourIndex < b.contourIndex; });
+}
+
+// Noise of a bad threshold: tens of thousands of short strokes that no code is made of.
+void DropNoise(std::vector<Bar>& bars) {
+    constexpr std::ptrdiff_t kMostShortBars = 20000;
+    const auto isShort = [](const Bar& bar) { return bar.measure.length < 10; };
+    if (std::count_if(bars.begin(), bars.end(), isShort) > kMostShortBars) std::erase_if(bars, isShort);
+}
+
+}  // namespace
+
+void OVContourImg::ClassifyContours(float minDataMatrixRatio) {
+    for (auto* blocks : {&linearPdf417Blocks, &smallBlocks, &qrBlocks, &aztecBlocks, &dataBarBlocks, &maxiCodeBlocks}) {
+        blocks->clear();
+    }
+    dataMatrixCandidates.clear();
+    if (GetContourSet().empty()) return;
+
+    const ContourScene scene(*GetBinaryImage(), GetTracedContours());
+    const ContourSorter sorter(scene, formatMask, minDataMatrixRatio);
+    SortedContours sorted = SortInParallel(*this, sorter, mThreads);
+    DropNoise(sorted.bars);
+    for (const Bar& bar : sorted.bars) (IsSmallBar(bar) ? smallBlocks : linearPdf417Blocks).push_back(bar.block);
+    linearPdf417Blocks.insert(linearPdf417Blocks.end(), sorted.columns.begin(), sorted.columns.end());
+    dataMatrixCandidates = std::move(sorted.dataMatrixCandidates);
+    if (!IsNeedExiting()) AppendLightBars(scene, linearPdf417Blocks);
+
+    if (sorter.Wants(kDataBarAndComposite) && !IsNeedExiting()) {
+        const std::vector<Bar> stacked = FindBarsOfJoinedStacks(scene, sorted.otherBlobs, sorted.bars);
+        for (const Bar& bar : stacked) linearPdf417Blocks.push_back(bar.block);
+        sorted.bars.insert(sorted.bars.end(), stacked.begin(), stacked.end());
+        dataBarBlocks = BarsWithCompany(scene, sorted.bars);
+        SortByContour(dataBarBlocks);
+    }
+    SortByContour(linearPdf417Blocks);
+
+    if (!sorter.Wants(kQrFormats | kAztec | kMaxiCode) || IsNeedExiting()) return;
+    const FinderBlockSearch finders(scene);
+    if (sorter.Wants(kQrFormats)) qrBlocks = finders.FindQrFinders();
+    if (sorter.Wants(kAztec)) aztecBlocks = finders.FindAztecFinders();
+    if (sorter.Wants(kMaxiCode)) maxiCodeBlocks = finders.FindBullseyes();
+}
+
+}  // namespace orvane

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <vector>
+
+#include "platform/imaging/code_conn_block.h"
+#include "platform/imaging/contour_scene.h"
+
+// Nested contours as finder patterns.
+namespace orvane __attribute__((visibility("default"))) {
+
+class FinderBlockSearch {
+public:
+    explicit FinderBlockSearch(const ContourScene& scene);
+    std::vector<CodeConnBlock> FindQrFinders() const;
+    std::vector<CodeConnBlock> FindAztecFinders() const;
+    std::vector<CodeConnBlock> FindBullseyes() const;  // of MaxiCode
+
+private:
+    bool FindQrFinder(int32_t hole, CodeConnBlock& out) const;
+    bool FindAztecFinder(int32_t hole, CodeConnBlock& out) const;
+    bool FindBullseye(int32_t hole, CodeConnBlock& out) const;
+    template <class Find>
+    std::vector<CodeConnBlock> Collect(const Find& find) const;
+
+    double SideOf(int32_t contour) const;  // of a square with as many pixels
+    RealPoint CentreOf(int32_t contour) const;
+    bool AreConcentric(int32_t a, int32_t b, double tolerance) const;
+    bool HasFinderRuns(const LeastBox& square, const RealPoint& direction, double module) const;
+
+    const ContourScene& mScene;
+    std::vector<int32_t> mLargestChild;
+};
+
+}  // namespace orvane

@@ -62,6 +62,7 @@ TEST(BarcodeResultItem, LiesInTheSourceImage) {
     basic_structures::LMRItemBase* base = LVX_CreateBarcodeResultItem(barcode.get());
     ASSERT_TRUE(base);
     const OVRef<basic_structures::LMRItemBase> holder(base);
+    base->release();
     auto* item = dynamic_cast<CBarcodeResultItem*>(base);
     EXPECT_EQ(item->GetLocation().points[0], OVPoint_<int>(20, 190));
     EXPECT_EQ(item->GetLocation().points[1], OVPoint_<int>(20, 140));

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <climits>
-#include <shared_mutex>
 
 #include "main/lvx_main/entry/decode_tree_walk.h"
 #include "main/lvx_main/entry/decoded_barcodes_unit.h"
@@ -13,7 +12,6 @@
 #include "pipeline/function_log.h"
 #include "pipeline/localization_section_records.h"
 #include "platform/base/errorcodes.h"
-#include "platform/imaging/steps/result_receiver.h"
 
 namespace orvane::lvx {
 namespace {
@@ -74,7 +72,7 @@ int BarcodeDecodeSectionProcesser::ExecuteSection(OVRef<OVRegionObject> region, 
         const Call call{region, *zone, output, ownUnit, phaseCache};
         if (const OVRef<DecodeBarcodeObject> barcode = DecodeZone(call, clearCache)) Publish(call, barcode);
     }
-    ServeReceivers(*this, *ownUnit);
+    ServeReceivers(*ownUnit);
     if (clearCache) ClearDecodeSectionCache(region, ownUnit->GetElementsVec());
     return EC_OK;
 }
@@ -155,17 +153,6 @@ void BarcodeDecodeSectionProcesser::ClearDecodeSectionCache(const OVRef<OVRegion
     SectionDependencyGraph& graph = phaseCache->GetSectionDependencyGraph();
     ClearCacheAfterSection(graph, region, elements);
     graph.RemoveProcessingRegion(GetTree()->GetSectionKey(), region);
-}
-
-void ServeReceivers(const OVSectionProcessorBase& processor, CIntermediateResultUnit& unit) {
-    IntermediateResultReceiverList* list = processor.GetTree()->GetIntermediateResultReceivers();
-    if (!list) return;
-    const std::shared_lock lock(list->mutex);
-    for (CAbstractIntermediateResultReceiver* receiver : list->receivers) {
-        if (NeedExecuteIntermediateResultCallback(receiver, unit.GetType(), processor.GetExtraInfo())) {
-            receiver->ReceiveUnit(&unit, processor.GetExtraInfo());
-        }
-    }
 }
 
 }  // namespace orvane::lvx

@@ -32,7 +32,4 @@ private:
     void TakeOver(const DecodeBarcodeObject& barcode, SectionOutputStruct& output);
 };
 
-// Hands a section's unit to the receivers of its tree that want it.
-void ServeReceivers(const OVSectionProcessorBase& processor, CIntermediateResultUnit& unit);
-
 }  // namespace orvane::lvx

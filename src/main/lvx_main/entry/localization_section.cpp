@@ -164,10 +164,12 @@ public:
         return true;
     }
 
-    void Finish() {
+    void CompleteResults() {
         if (!mIsEnough) DecodeLocatedZonesByNetwork(mProcessor, *mDecoder, *mUnit, mOutput);
         MergeLinearResults(mDecoder->binaryImage, mDecoder->binaryTransform, mOutput);
-        ServeReceivers(mProcessor, *mUnit);
+    }
+
+    void ClearCaches() {
         mTree.RemoveData(mRegion->GetSourceImageObject()->GetHashID(), mRegion->GetRegionHashId());
         SectionDependencyGraph& graph = mPhaseCache->GetSectionDependencyGraph();
         mProcessor.ClearCacheAfterSection(graph, mRegion, mUnit->GetElementsVec());
@@ -316,7 +318,9 @@ int BarcodeLocalizationSectionProcesser::ExecuteSection(OVRef<OVRegionObject> re
     LocalizationRun run(*this, region, ownUnit, output, phaseCache);
     int code = EC_OK;
     if (run.LocalizeByAllModes(code)) {
-        run.Finish();
+        run.CompleteResults();
+        ServeReceivers(*ownUnit);
+        run.ClearCaches();
     } else {
         GetTree()->RemoveData(source->GetHashID(), region->GetRegionHashId());
     }

@@ -5,13 +5,16 @@
 #include "main/lvx_main/entry/decoded_barcodes_result.h"
 #include "main/lvx_main/entry/export_macro.h"
 
-// The framework makes the application's results through these.
+// The framework makes the application's results through these. Each is retained once for it.
 using namespace orvane;
 
 LVX_EXPORT basic_structures::LMRItemBase* LVX_CreateBarcodeResultItem(OVRegionObject* region) {
     try {
         const auto* element = dynamic_cast<const lvx::intermediate_results::CDecodedBarcodeElement*>(region);
-        return element ? new lvx::BarcodeResultItemImp(*element) : nullptr;
+        if (!element) return nullptr;
+        auto* item = new lvx::BarcodeResultItemImp(*element);
+        item->retain();
+        return item;
     } catch (const std::exception&) {
         return nullptr;
     }
@@ -20,7 +23,10 @@ LVX_EXPORT basic_structures::LMRItemBase* LVX_CreateBarcodeResultItem(OVRegionOb
 LVX_EXPORT basic_structures::ResultImpBase* LVX_CreateDecodedBarcodesResult(
     const std::vector<OVRef<basic_structures::LMRItemBase>>* items, const basic_structures::ResultImpBase* base) {
     try {
-        return base ? new lvx::DecodedBarcodesResultImp(items, *base) : nullptr;
+        if (!base) return nullptr;
+        auto* result = new lvx::DecodedBarcodesResultImp(items, *base);
+        result->retain();
+        return result;
     } catch (const std::exception&) {
         return nullptr;
     }

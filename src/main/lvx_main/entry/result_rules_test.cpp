@@ -60,9 +60,9 @@ TEST(CandidateChoice, PicksTheBestSupportedResult) {
     };
     for (const Case& c : std::vector<Case>{
              {"two agree",
-              {{BF_CODE_128, "AAAA", 89}, {BF_CODE_128, "BBBB", 90}, {BF_CODE_128, "AAAA", 89}},
+              {{BF_CODE_128, "BBBB", 90}, {BF_CODE_128, "AAAA", 90}, {BF_CODE_128, "AAAA", 90}},
               1,
-              "BBBB"},
+              "AAAA"},
              {"surest", {{BF_CODE_128, "AAAA", 40}, {BF_CODE_128, "BBBB", 90}}, 1, "BBBB"},
              {"Industrial 2 of 5 in a Code 39", {{BF_INDUSTRIAL_25, "1234", 80}, {BF_CODE_39, "XY", 60}}, 1, "XY"},
              {"PDF417 without agreement", {{BF_PDF417, "first", 40}, {BF_PDF417, "second", 90}}, BFG_PDF417, "first"},

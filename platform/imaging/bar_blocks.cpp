@@ -52,12 +52,12 @@ CodeConnBlock BlockOf(const ContourMeasure& measure, const std::array<RealPoint,
     return block;
 }
 
-int AngleBetween(int first, int second) {
-    const int difference = std::abs(first - second) % 180;
+}  // namespace
+
+int TurnBetween(int firstDegrees, int secondDegrees) {
+    const int difference = std::abs(firstDegrees - secondDegrees) % 180;
     return std::min(difference, 180 - difference);
 }
-
-}  // namespace
 
 std::optional<Bar> FindBar(const ContourScene& scene, const ContourMeasure& measure) {
     constexpr double kLeastLength = 5, kLeastSlenderness = 1.5;
@@ -187,7 +187,7 @@ std::vector<CodeConnBlock> BarsWithCompany(const ContourScene& scene, const std:
         const auto isCompany = [&](const Bar* other) {
             const double dx = other->measure.box.centre.x - centre.x, dy = other->measure.box.centre.y - centre.y;
             return other != bar && std::abs(other->measure.length - length) <= kLengthTolerance * length &&
-                   AngleBetween(other->block.angle, bar->block.angle) <= kLargestTurn &&
+                   TurnBetween(other->block.angle, bar->block.angle) <= kLargestTurn &&
                    std::abs(dx * along.x + dy * along.y) <= kAcrossReach * length &&
                    std::abs(dy * along.x - dx * along.y) <= kReadingReach * length;
         };

@@ -12,6 +12,8 @@
 // Contours as bars of linear codes and columns of stacked ones.
 namespace orvane __attribute__((visibility("default"))) {
 
+int TurnBetween(int firstDegrees, int secondDegrees);  // of two directions without sense, 0 to 90
+
 struct Bar {
     ContourMeasure measure;
     CodeConnBlock block;

@@ -93,7 +93,7 @@ bool OVContour::FindAndGetOneContourRect(const OVMatrix* binary, OVPoint_<int> s
 void OVContour::FloodFill(OVMatrix* image, OVPoint_<int> seed, int value, int connectivity) {
     if (!image || image->empty() || !image->isValidPoint(seed)) return;
     cv::Mat pixels = AsMat(*image);
-    cv::floodFill(pixels, {seed.x, seed.y}, value, nullptr, {}, {}, connectivity == 4 ? 4 : 8);
+    GuardCv([&] { cv::floodFill(pixels, {seed.x, seed.y}, value, nullptr, {}, {}, connectivity == 4 ? 4 : 8); });
 }
 
 void ContourInfo::CalculateShortAndLongOppositeSides(float& shortSide, float& longSide) const {

@@ -344,7 +344,8 @@ TEST(SlowClassifyContours, ANoisyPageOnOneThreadAndOnEight) {
     EXPECT_LT(traced - start, std::chrono::milliseconds(500));
     EXPECT_LT(Clock::now() - traced, std::chrono::milliseconds(300));
     EXPECT_EQ(single.qrBlocks.size(), 15u);
-    EXPECT_GE(Count(single.linearPdf417Blocks, [](const CodeConnBlock& b) { return b.longSide > 200; }), 5 * 34 * 9 / 10);
+    EXPECT_GE(Count(single.linearPdf417Blocks, [](const CodeConnBlock& b) { return b.longSide > 200; }),
+              5 * 34 * 9 / 10);
 
     parallel.ClassifyContours();
     EXPECT_EQ(single.dataMatrixCandidates, parallel.dataMatrixCandidates);
@@ -366,6 +367,21 @@ TEST(ContourClassifier, LinearCodesAreKept) {
     EXPECT_TRUE(isLinear({"8", "CODE39", {}}, Poor(0, 2, 1, 15)));
     EXPECT_FALSE(isLinear({"58", "01234567", {}}, At(0)));
     EXPECT_FALSE(lvx::LVXContourClassifier(nullptr).RejudgeOneDCodeBlock(nullptr, -1));
+}
+
+TEST(ContourClassifier, MicroPdf417ShowsLongCleanLines) {
+    const auto linesOf = [](const SymbolRequest& request, double degrees) {
+        const Scene scene = Classify(request, At(degrees));
+        OVQuadPoints quad;
+        for (int i = 0; i < 4; ++i)
+            quad[i] = {cvRound(scene.picture.corners[i].x), cvRound(scene.picture.corners[i].y)};
+        return lvx::LVXContourClassifier(scene.contours.get()).ReJudgeMicroPdf417Area(static_cast<int>(degrees), quad);
+    };
+    for (double degrees : kTurns) {
+        EXPECT_GE(linesOf({"84", "MicroPDF417 data", {"--cols=3"}}, degrees), 3) << degrees;
+        EXPECT_EQ(linesOf({"92", "Aztec", {"--vers=10"}}, degrees), 0) << degrees;
+    }
+    EXPECT_EQ(lvx::LVXContourClassifier(nullptr).ReJudgeMicroPdf417Area(0, {}), 0);
 }
 
 }  // namespace

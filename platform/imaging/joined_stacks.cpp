@@ -58,9 +58,8 @@ std::vector<Bar> FindBarsInPieces(const ContourScene& scene, int32_t contour) {
 
 bool AreAlike(const Bar& a, const Bar& b) {
     constexpr int kLargestTurn = 8;
-    const int turn = std::abs(a.block.angle - b.block.angle), difference = std::min(turn, 180 - turn);
     const double ratio = b.measure.length / a.measure.length;
-    return difference <= kLargestTurn && ratio >= 0.6 && ratio <= 1.6;
+    return TurnBetween(a.block.angle, b.block.angle) <= kLargestTurn && ratio >= 0.6 && ratio <= 1.6;
 }
 
 int LongBoxSide(const TracedBorder& border) {

@@ -61,7 +61,7 @@ public:
             mMajorBytes = mIsFlat ? stepX : row;
             mMinorBytes = mIsFlat ? row : stepX;
         }
-        const OVPoint_<int>& Point() const { return mPoint; }
+        OVPoint_<int> Point() const { return mPoint; }
         bool IsInk() const { return *mPixel != 0; }
         // True when the step was diagonal.
         bool Advance() {
@@ -206,52 +206,57 @@ void OV_BinaryImageProbeLine::CountInk(const PixelPath& path, std::int64_t first
 
 // False when the walk ended before the last pixel.
 bool OV_BinaryImageProbeLine::CollectRuns(const PixelPath& path, std::int64_t first, std::int64_t last) {
-    constexpr int kUsualRuns = 32;
-    pixels_.reserve(last - first + 1);
-    mRuns.reserve(
-        std::clamp<std::int64_t>(mSettings.s5, std::min<std::int64_t>(last - first + 1, kUsualRuns), last - first + 1));
+    constexpr std::int64_t kUsualRuns = 32;
+    constexpr int kAnyColour = 2, kKeepsSpecks = 2;
+    const std::int64_t count = last - first + 1;
     const std::size_t mostRuns = std::max(mSettings.s4, 0);
     const bool foldsSpecks = mSettings.s2 >= 1, closesDiagonals = mCloseDiagonals == 1;
+    mRuns.reserve(std::clamp<std::int64_t>(mSettings.s5, std::min(count, kUsualRuns), count));
+    pixels_.resize(closesDiagonals ? 2 * count : count);
+    OVPoint_<int>* const listed = pixels_.data();
+    OVPoint_<int>* next = listed;
+
     PixelPath::Walker walker(path, *image_, first);
-    int runColour = -1;
-    bool isDiagonal = false;
-    for (std::int64_t number = first;; ++number) {
+    int runColour = -1, inkPixels = 0;
+    bool isDiagonal = false, hasRoom = true;
+    for (std::int64_t i = 0; i < count; ++i) {
+        if (i > 0) isDiagonal = walker.Advance();
+        const OVPoint_<int> pixel = walker.Point();
         const int colour = walker.IsInk() ? kInk : 0;
+        if (runColour < 0 && mSettings.s6 != kAnyColour && mSettings.s6 != colour) continue;
         if (colour != runColour) {
-            if (runColour < 0 ? mSettings.s6 != 2 && mSettings.s6 != colour
-                              : foldsSpecks && IsSpeck(walker.Point(), path.IsFlat())) {
-                if (runColour >= 0 && mSettings.s2 == 2) mSuppressedPixels.push_back(walker.Point());
+            if (runColour >= 0 && foldsSpecks && IsSpeck(pixel, path.IsFlat())) {
+                if (mSettings.s2 == kKeepsSpecks) mSuppressedPixels.push_back(pixel);
             } else {
-                if (mRuns.size() == mostRuns) return false;
-                StartRun(colour, walker.Point());
+                hasRoom = mRuns.size() < mostRuns;
+                if (!hasRoom) break;
+                StartRun(colour, next - listed);
                 runColour = colour;
             }
         } else if (closesDiagonals && isDiagonal && colour == 0 && walker.CrossedInk()) {
-            if (mRuns.size() + 2 > mostRuns) return false;
-            StartRun(kInk, walker.CrossedPixel());
-            pixels_.push_back(walker.CrossedPixel());
-            ++mInkPixels;
-            StartRun(0, walker.Point());
+            hasRoom = mRuns.size() + 2 <= mostRuns;
+            if (!hasRoom) break;
+            StartRun(kInk, next - listed);
+            *next++ = walker.CrossedPixel();
+            ++inkPixels;
+            StartRun(0, next - listed);
         }
-        if (runColour >= 0) {
-            pixels_.push_back(walker.Point());
-            mInkPixels += colour == kInk;
-        }
-        if (number == last) return true;
-        isDiagonal = walker.Advance();
+        *next++ = pixel;
+        inkPixels += colour == kInk;
     }
+    pixels_.resize(next - listed);
+    mInkPixels = inkPixels;
+    return hasRoom;
 }
 
-void OV_BinaryImageProbeLine::StartRun(int colour, const OVPoint_<int>& pixel) {
+void OV_BinaryImageProbeLine::StartRun(int colour, std::ptrdiff_t offset) {
     SegmentInfo& run = mRuns.emplace_back();
-    run.startOffset = static_cast<int>(pixels_.size());
-    run.startX = pixel.x;
-    run.startY = pixel.y;
+    run.startOffset = static_cast<int>(offset);
     run.colour = colour;
 }
 
 // A pixel between two of the other colour across the line.
-bool OV_BinaryImageProbeLine::IsSpeck(const OVPoint_<int>& pixel, bool isFlat) const {
+bool OV_BinaryImageProbeLine::IsSpeck(OVPoint_<int> pixel, bool isFlat) const {
     const int dx = isFlat ? 0 : 1, dy = isFlat ? 1 : 0;
     const bool runIsInk = mRuns.back().colour == kInk;
     return (GetPixelColorSafe(pixel.x - dx, pixel.y - dy) != 0) == runIsInk &&

@@ -8,19 +8,14 @@
 #include "platform/base/ovref.h"
 #include "platform/imaging/ov_model.h"
 #include "platform/imaging/parameters/parameter_field.h"
-#include "settings/settings_forward.h"
+#include "settings/model_wrappers.h"
 
 namespace orvane {
-
-class LVX_CTCModelWrapper;
 
 // One way of preparing a zone's image for decoding, with its arguments.
 class DeblurModeSetting : public OV_ParameterFieldBase, public IExtendLib, public ICalcHash {
 public:
     explicit DeblurModeSetting(int mode);
-    DeblurModeSetting(const DeblurModeSetting& other);
-    DeblurModeSetting& operator=(const DeblurModeSetting& other);
-    ~DeblurModeSetting() override;
     void UpdateJsonValue(bool writeAll) override;
     int ReadAllMembers(const Json::Value& object, const std::vector<std::string>& handledKeys, bool flag) override;
     void BindSetter() override;

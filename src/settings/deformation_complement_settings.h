@@ -18,6 +18,7 @@ public:
     int GetMode() const { return mode; }
     OV_GrayscaleEnhancementModeSetting* GetGrayscaleEnhancementMode() { return &grayscaleEnhancement; }
     OV_BinarizationModeSetting* GetBinarizationMode() { return &binarization; }
+    bool operator==(const DeformationResistingModeSetting& other) const;
 
     int mode;  // DRM_ value
     int level = 5;
@@ -33,6 +34,7 @@ public:
     const std::string& GetHashText() override;
 
     int GetMode() const { return mode; }
+    bool operator==(const BarcodeComplementModeSetting& other) const { return mode == other.mode; }
 
     int mode;  // BCM_ value
 };

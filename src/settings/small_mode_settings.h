@@ -19,6 +19,9 @@ public:
     const std::string& GetHashText() override;
 
     int GetMode() const { return mode; }
+    bool operator==(const DPMCodeReadingModeSetting& other) const {
+        return mode == other.mode && barcodeFormat == other.barcodeFormat;
+    }
 
     int mode;                                // DPMCRM_ value
     uint64_t barcodeFormat = BF_DATAMATRIX;  // or BF_QR_CODE
@@ -33,6 +36,7 @@ public:
     const std::string& GetHashText() override;
 
     int GetMode() const { return mode; }
+    bool operator==(const TextResultOrderModeSetting& other) const { return mode == other.mode; }
 
     int mode;  // TROM_ value
 };
@@ -43,6 +47,10 @@ public:
     void UpdateJsonValue(bool writeAll) override;
     void BindSetter() override;
     int CheckMembers() override;
+    bool operator==(const PatchCodeSearchingMarginSetting& other) const {
+        return left == other.left && right == other.right && top == other.top && bottom == other.bottom &&
+               measuredByPercentage == other.measuredByPercentage;
+    }
 
     int left = 20, right = 20, top = 20, bottom = 20;
     int measuredByPercentage = 1;
@@ -56,6 +64,10 @@ public:
     const std::string& GetHashText() override;
 
     int GetMode() const { return mode; }
+    bool operator==(const BarcodeScaleModeSetting& other) const {
+        return mode == other.mode && moduleSizeThreshold == other.moduleSizeThreshold &&
+               targetModuleSize == other.targetModuleSize && acuteAngleWithXThreshold == other.acuteAngleWithXThreshold;
+    }
     int GetModuleSizeThreshold() const { return moduleSizeThreshold; }
     int GetTargetModuleSize() const { return targetModuleSize; }
 

@@ -44,6 +44,8 @@ public:
     LVX_BarcodeFormatSpecification* FindFormatSpecification(uint64_t formats) const;
 
 private:
+    int MarkFormats(int code);  // after a set that answered the code
+
     int expectedBarcodesCount = 0;
     OV_BarcodeFormatSetting barcodeFormatIds{BF_DEFAULT};
     std::vector<DPMCodeReadingModeSetting> dpmCodeReadingModes;

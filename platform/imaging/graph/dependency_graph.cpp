@@ -5,6 +5,7 @@
 
 #include "platform/base/errorcodes.h"
 #include "platform/imaging/ov_transform.h"
+#include "platform/imaging/regions/image_region.h"
 #include "platform/imaging/regions/phase_cache.h"
 #include "platform/imaging/regions/source_image_object.h"
 
@@ -12,11 +13,6 @@ namespace orvane {
 namespace {
 
 constexpr double kIdentity[9] = {1, 0, 0, 0, 1, 0, 0, 0, 1};
-
-OV_Quad WholeImage(const OVMatrix& image) {
-    const int right = image.GetCols() - 1, bottom = image.GetRows() - 1;
-    return {{0, 0}, {right, 0}, {right, bottom}, {0, bottom}};
-}
 
 void Publish(OVTaskOutput& output, const OVRef<OVRegionObject>& region, OVSemaphore* semaphore) {
     output.AppendResultsAsItem(region);
@@ -57,17 +53,18 @@ OVRef<OVRegionObject> OVTargetROIDef::MakeTargetRegion(const OVRegionObject& pag
     const OVPoint_<int> topLeft = quad.GetVertices()[0], bottomRight = quad.GetVertices()[2];
     const OVRect_<int> area(topLeft.x, topLeft.y, bottomRight.x - topLeft.x + 1, bottomRight.y - topLeft.y + 1);
 
-    auto region = MakeOVRefOfObject<OVRegionObject>(page);
+    OVRef<OVRegionImageInfo> info = page.GetRegionImageInfo();
+    if (area.width < image->GetCols() || area.height < image->GetRows()) {
+        const auto cut = MakeOVRefOfObject<OVMatrix>(*image, area, false);
+        if (cut->empty()) return {};
+        OVRef<OVMatrix> pageToCut = OVTransform::GetIdentityMatrix();
+        OVTransform::AddShiftToOperateMat(*pageToCut, area.x, area.y);
+        double values[9];
+        OVTransform::ConvertOperateMatToValue(*pageToCut, values);
+        info = MakeOVRefOfObject<OVRegionImageInfo>(cut, values);
+    }
+    auto region = MakeOVRefOfObject<OVImageRegion>(page, info);
     region->SetTargetROIDefName(mSetting->GetTargetDefName());
-    if (area.width >= image->GetCols() && area.height >= image->GetRows()) return region;
-
-    const auto cut = MakeOVRefOfObject<OVMatrix>(*image, area, false);
-    if (cut->empty()) return {};
-    OVRef<OVMatrix> pageToCut = OVTransform::GetIdentityMatrix();
-    OVTransform::AddShiftToOperateMat(*pageToCut, area.x, area.y);
-    double values[9];
-    OVTransform::ConvertOperateMatToValue(*pageToCut, values);
-    region->InitOVRegionObject(MakeOVRefOfObject<OVRegionImageInfo>(cut, values), WholeImage(*cut));
     return region;
 }
 
@@ -115,9 +112,8 @@ int OVDependencyGraphImp::CreateRootTaskOutput(const OVRef<OVMatrix>& image, OVR
         MakeOVRefOfObject<OVSourceImageObject>(image, std::min(timeLimitMs > 0 ? timeLimitMs : INT_MAX, ownLimit));
     SourceImagePhaseCache::CreateInPool(source->GetHashID(), *GetDataManagerPool());
 
-    auto page = MakeOVRefOfObject<OVRegionObject>();
+    auto page = MakeOVRefOfObject<OVImageRegion>(MakeOVRefOfObject<OVRegionImageInfo>(image, kIdentity));
     page->SetSourceImageObject(source);
-    page->InitOVRegionObject(MakeOVRefOfObject<OVRegionImageInfo>(image, kIdentity), WholeImage(*image));
     root = MakeOVRefOfObject<OVTaskOutput>(page, page, "", false, nullptr);
     root->AddTaskResult(MakeOVRefOfObject<OVTaskOutputAtomResult>(page));
     return EC_OK;

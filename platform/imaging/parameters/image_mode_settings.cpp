@@ -23,24 +23,11 @@ std::string TextOf(std::initializer_list<int> values) {
 }
 
 void BindMode(OV_ParameterFieldBase& field, std::span<const NamedValue> names, int& mode) {
-    field.BindStringSetter({{OV_ParameterFieldBase::ModeKey, [&field, names, &mode](const std::string& text) -> int {
-                                 const NamedValue* value = FindNamedValue(names, text);
-                                 if (!value) {
-                                     return field.HandleError(OV_ParameterFieldBase::ModeKey, EC_VALUE_INVALID,
-                                                              text + " is an invalid name.");
-                                 }
-                                 mode = value->value;
-                                 return EC_OK;
-                             }}});
+    BindNamedMember(field, OV_ParameterFieldBase::ModeKey, names, mode);
 }
 
 void WriteMode(OV_ParameterFieldBase& field, std::span<const NamedValue> names, int mode) {
     field.UpdateJsonValueInner(OV_ParameterFieldBase::ModeKey, FindNameOfValue(names, mode));
-}
-
-void BindInt(OV_ParameterFieldBase& field, const std::string& key, int& member, std::pair<int, int> range) {
-    field.BindIntSetter(
-        {{key, [&field, key, &member, range](int value) { return field.CommonIntSetter(member, value, range, key); }}});
 }
 
 }  // namespace
@@ -54,9 +41,9 @@ void OV_ImageScaleSetting::UpdateJsonValue(bool) {
 }
 
 void OV_ImageScaleSetting::BindSetter() {
-    BindInt(*this, "ScaleType", mScaleType, {IST_REDUCE, IST_NONE});
-    BindInt(*this, "ReferenceEdge", mReferenceEdge, {0, 1});
-    BindInt(*this, "EdgeLengthThreshold", mEdgeLengthThreshold, {1, INT_MAX});
+    BindIntMember(*this, "ScaleType", mScaleType, {IST_REDUCE, IST_NONE});
+    BindIntMember(*this, "ReferenceEdge", mReferenceEdge, {0, 1});
+    BindIntMember(*this, "EdgeLengthThreshold", mEdgeLengthThreshold, {1, INT_MAX});
 }
 
 const std::string& OV_ImageScaleSetting::GetHashText() {
@@ -88,10 +75,10 @@ void OV_ColourConversionModeSetting::UpdateJsonValue(bool) {
 void OV_ColourConversionModeSetting::BindSetter() {
     constexpr std::pair<int, int> kWeights{-1, 1000};
     BindMode(*this, kColourConversionModes, mMode);
-    BindInt(*this, "ReferChannel", mReferChannel, {-1, 2});
-    BindInt(*this, "RedChannelWeight", mRedWeight, kWeights);
-    BindInt(*this, "GreenChannelWeight", mGreenWeight, kWeights);
-    BindInt(*this, "BlueChannelWeight", mBlueWeight, kWeights);
+    BindIntMember(*this, "ReferChannel", mReferChannel, {-1, 2});
+    BindIntMember(*this, "RedChannelWeight", mRedWeight, kWeights);
+    BindIntMember(*this, "GreenChannelWeight", mGreenWeight, kWeights);
+    BindIntMember(*this, "BlueChannelWeight", mBlueWeight, kWeights);
 }
 
 const std::string& OV_ColourConversionModeSetting::GetHashText() {
@@ -148,15 +135,15 @@ void OV_BinarizationModeSetting::UpdateJsonValue(bool) {
 void OV_BinarizationModeSetting::BindSetter() {
     constexpr std::pair<int, int> kBlockSides{0, 65535}, kKernelSides{0, 1000};
     BindMode(*this, kBinarizationModes, mValues.mode);
-    BindInt(*this, "BlockSizeX", mValues.blockSizeX, kBlockSides);
-    BindInt(*this, "BlockSizeY", mValues.blockSizeY, kBlockSides);
-    BindInt(*this, "EnableFillBinaryVacancy", mValues.fillVacancy, {0, 1});
-    BindInt(*this, "GrayscaleEnhancementModesIndex", mValues.enhancementIndex, {-1, INT_MAX});
-    BindInt(*this, "ThresholdCompensation", mValues.compensation, {-255, 255});
-    BindInt(*this, "MorphOperation", mValues.morphOperation, {0, 5});
-    BindInt(*this, "MorphShape", mValues.morphShape, {0, 2});
-    BindInt(*this, "MorphKernelSizeX", mValues.morphKernelSizeX, kKernelSides);
-    BindInt(*this, "MorphKernelSizeY", mValues.morphKernelSizeY, kKernelSides);
+    BindIntMember(*this, "BlockSizeX", mValues.blockSizeX, kBlockSides);
+    BindIntMember(*this, "BlockSizeY", mValues.blockSizeY, kBlockSides);
+    BindIntMember(*this, "EnableFillBinaryVacancy", mValues.fillVacancy, {0, 1});
+    BindIntMember(*this, "GrayscaleEnhancementModesIndex", mValues.enhancementIndex, {-1, INT_MAX});
+    BindIntMember(*this, "ThresholdCompensation", mValues.compensation, {-255, 255});
+    BindIntMember(*this, "MorphOperation", mValues.morphOperation, {0, 5});
+    BindIntMember(*this, "MorphShape", mValues.morphShape, {0, 2});
+    BindIntMember(*this, "MorphKernelSizeX", mValues.morphKernelSizeX, kKernelSides);
+    BindIntMember(*this, "MorphKernelSizeY", mValues.morphKernelSizeY, kKernelSides);
 }
 
 const std::string& OV_BinarizationModeSetting::GetHashText() {

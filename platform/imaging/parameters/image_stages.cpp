@@ -12,7 +12,7 @@ const std::string kImageScaleKey = "ImageScaleSetting";
 template <class Mode>
 void OV_ModeListStage<Mode>::UpdateJsonValue(bool writeAll) {
     OV_StageBase::UpdateJsonValue(writeAll);
-    WriteModeList(*this, mKey, mModes, writeAll);
+    UpdateJsonValueInner(mKey, MakeModeListJson(mModes, writeAll));
 }
 
 template <class Mode>

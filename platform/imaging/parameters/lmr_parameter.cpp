@@ -7,6 +7,7 @@
 #include "platform/base/errorcodes.h"
 #include "platform/imaging/parameters/image_stages.h"
 #include "platform/imaging/parameters/mode_list.h"
+#include "platform/imaging/parameters/named_value.h"
 
 namespace orvane {
 namespace {
@@ -79,16 +80,12 @@ void OV_TargetROIDef::Region::UpdateJsonValue(bool) {
 }
 
 void OV_TargetROIDef::Region::BindSetter() {
-    const auto bind = [this](const std::string& key, int& member, int most) {
-        BindIntSetter({{key, [this, key, &member, most](int value) {
-                            return CommonIntSetter(member, value, {0, most}, key);
-                        }}});
-    };
-    bind("Left", left, INT_MAX);
-    bind("Top", top, INT_MAX);
-    bind("Right", right, INT_MAX);
-    bind("Bottom", bottom, INT_MAX);
-    bind("MeasuredByPercentage", measuredByPercentage, 1);
+    constexpr std::pair<int, int> kAnyCoordinate{0, INT_MAX};
+    BindIntMember(*this, "Left", left, kAnyCoordinate);
+    BindIntMember(*this, "Top", top, kAnyCoordinate);
+    BindIntMember(*this, "Right", right, kAnyCoordinate);
+    BindIntMember(*this, "Bottom", bottom, kAnyCoordinate);
+    BindIntMember(*this, "MeasuredByPercentage", measuredByPercentage, {0, 1});
 }
 
 int OV_TargetROIDef::Region::CheckMembers() {

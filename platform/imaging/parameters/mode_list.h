@@ -29,12 +29,15 @@ int ReadModeList(OV_ParameterFieldBase& owner, const std::string& key, const Jso
     return setter(modes);
 }
 
+// Elements without members are left out; a list with nothing left is written as null.
 template <class Mode>
-void WriteModeList(OV_ParameterFieldBase& owner, const std::string& key, const std::vector<Mode>& modes,
-                   bool writeAll) {
-    Json::Value list(Json::arrayValue);
-    for (const Mode& mode : modes) list.append(Mode(mode).GetJsonValue(writeAll));
-    owner.UpdateJsonValueInner(key, list);
+Json::Value MakeModeListJson(const std::vector<Mode>& modes, bool writeAll) {
+    Json::Value list;
+    for (const Mode& mode : modes) {
+        const Json::Value value = Mode(mode).GetJsonValue(writeAll);
+        if (!value.empty()) list.append(value);
+    }
+    return list;
 }
 
 }  // namespace orvane

@@ -2,6 +2,8 @@
 
 #include <strings.h>
 
+#include "platform/base/errorcodes.h"
+
 namespace orvane {
 
 bool IsSameName(const std::string& text, const char* name) {
@@ -23,6 +25,21 @@ const char* FindNameOfValue(std::span<const NamedValue> values, int value) {
         if (candidate.value == value) return candidate.name;
     }
     return "";
+}
+
+void BindNamedMember(OV_ParameterFieldBase& field, const std::string& key, std::span<const NamedValue> values,
+                     int& member) {
+    field.BindStringSetter({{key, [&field, key, values, &member](const std::string& text) -> int {
+                                 const NamedValue* value = FindNamedValue(values, text);
+                                 if (!value) return field.HandleError(key, EC_VALUE_INVALID, "");
+                                 member = value->value;
+                                 return EC_OK;
+                             }}});
+}
+
+void BindIntMember(OV_ParameterFieldBase& field, const std::string& key, int& member, std::pair<int, int> range) {
+    field.BindIntSetter(
+        {{key, [&field, key, &member, range](int value) { return field.CommonIntSetter(member, value, range, key); }}});
 }
 
 }  // namespace orvane

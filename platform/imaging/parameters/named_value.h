@@ -2,6 +2,9 @@
 
 #include <span>
 #include <string>
+#include <utility>
+
+#include "platform/imaging/parameters/parameter_field.h"
 
 namespace orvane __attribute__((visibility("default"))) {
 
@@ -15,5 +18,10 @@ struct NamedValue {
 bool IsSameName(const std::string& text, const char* name);
 const NamedValue* FindNamedValue(std::span<const NamedValue> values, const std::string& text);  // null: none
 const char* FindNameOfValue(std::span<const NamedValue> values, int value);                     // "" for none
+
+// Bind a key to a member of the field: by name, or as a number within a range.
+void BindNamedMember(OV_ParameterFieldBase& field, const std::string& key, std::span<const NamedValue> values,
+                     int& member);
+void BindIntMember(OV_ParameterFieldBase& field, const std::string& key, int& member, std::pair<int, int> range);
 
 }  // namespace orvane

@@ -5,6 +5,7 @@
 
 #include "platform/imaging/parameters/lmr_parameter.h"
 #include "platform/imaging/parameters/mode_list.h"
+#include "platform/imaging/parameters/named_value.h"
 
 namespace orvane {
 namespace {
@@ -28,11 +29,7 @@ void OV_ImageParameter::BindSetter() {
 
 void OV_GlobalParameter::UpdateJsonValue(bool) { UpdateJsonValueInner(kImageDimensionKey, mImageDimension); }
 
-void OV_GlobalParameter::BindSetter() {
-    BindIntSetter({{kImageDimensionKey, [this](int value) {
-                        return CommonIntSetter(mImageDimension, value, {1, 10000}, kImageDimensionKey);
-                    }}});
-}
+void OV_GlobalParameter::BindSetter() { BindIntMember(*this, kImageDimensionKey, mImageDimension, {1, 10000}); }
 
 OV_TaskSettingBase::OV_TaskSettingBase() = default;
 OV_TaskSettingBase::~OV_TaskSettingBase() = default;

@@ -45,6 +45,22 @@ OVRef<DW_Base> DataCacheManager::BindFirst(const std::string& regionHashId, uint
     return mBound.emplace(std::pair(regionHashId, nodeId), wrapper).first->second;
 }
 
+bool DataCacheManager::Replace(const DW_Base& wrapper, const OVRef<DW_Base>& replacement) {
+    bool isFound = false;
+    const OVRef<DW_Base> replaced(const_cast<DW_Base*>(&wrapper));  // outlives the lock
+    const auto replaceIn = [&](auto& map) {
+        for (auto& [key, held] : map) {
+            if (held.get() != &wrapper) continue;
+            held = replacement;
+            isFound = true;
+        }
+    };
+    std::lock_guard lock(mMutex);
+    replaceIn(mShared);
+    replaceIn(mBound);
+    return isFound;
+}
+
 void DataCacheManager::RemoveBound(const std::string& regionHashId, const std::vector<uint64_t>& nodeIds) {
     std::vector<OVRef<DW_Base>> released;
     std::lock_guard lock(mMutex);
@@ -77,7 +93,7 @@ void DataCacheManager::InsertPhaseCache(const std::string& sourceImageHashId,
     mPhaseCaches[sourceImageHashId] = cache;
 }
 
-OVDataManagerPool::OVDataManagerPool() = default;
+OVDataManagerPool::OVDataManagerPool() : mCacheManager(std::make_shared<DataCacheManager>()) {}
 OVDataManagerPool::~OVDataManagerPool() = default;
 
 }  // namespace orvane

@@ -51,7 +51,9 @@ OVRef<OVMatrix> OVRegionObject::GetCropROITransMat() const {
 
 int OVRegionObject::CheckDuplicateStatusWithRegionObject(const OVRegionObject&, void*) { return 0; }
 
-void OVRegionObject::CalcRegionHashId() { mHashId = AddOVRegionImageInfoToHashId(CalcHashID(), mImageInfo.get()); }
+void OVRegionObject::CalcRegionHashId() {
+    SetRegionHashId(AddOVRegionImageInfoToHashId(CalcHashID(), mImageInfo.get()));
+}
 
 void OVRegionObject::InitOVRegionObject(const OVRef<OVRegionImageInfo>& info, const OV_Quad& quad) {
     mImageInfo = info;
@@ -72,11 +74,15 @@ void OVRegionObject::SetSourceImageObject(const OVRef<OVSourceImageObject>& sour
 OVRef<OVSourceImageObject> OVRegionObject::GetSourceImageObject() const { return mSource; }
 
 const std::string& OVRegionObject::GetRegionHashId() {
+    std::lock_guard lock(mHashLock);
     if (mHashId.empty()) CalcRegionHashId();
     return mHashId;
 }
 
-void OVRegionObject::SetRegionHashId(std::string id) { mHashId = std::move(id); }
+void OVRegionObject::SetRegionHashId(std::string id) {
+    std::lock_guard lock(mHashLock);
+    mHashId = std::move(id);
+}
 
 void OVRegionObject::GetTransMatFromOriginalToLocal(double sourceToRegion[9]) const {
     static constexpr double kIdentity[9] = {1, 0, 0, 0, 1, 0, 0, 0, 1};

@@ -1,5 +1,6 @@
 #include "platform/imaging/regions/source_image_object.h"
 
+#include <algorithm>
 #include <climits>
 
 #include "platform/base/errorcodes.h"
@@ -26,8 +27,9 @@ void OVSourceImageObject::RequestStop(int code) {
 
 void OVSourceImageObject::AddErrorCodeInfo(int code, const std::string& targetDefName, const std::string& taskName,
                                            const std::string& sectionTypeName, const std::string& nodeName) {
+    const ErrorCodeInfo info{code, targetDefName, taskName, sectionTypeName, nodeName};
     std::lock_guard lock(mMutex);
-    mErrors.push_back({code, targetDefName, taskName, sectionTypeName, nodeName});
+    if (std::find(mErrors.begin(), mErrors.end(), info) == mErrors.end()) mErrors.push_back(info);
 }
 
 std::vector<ErrorCodeInfo> OVSourceImageObject::GetErrorCodeInfos() const {

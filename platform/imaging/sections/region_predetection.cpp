@@ -4,6 +4,7 @@
 #include <opencv2/imgproc.hpp>
 
 #include "platform/imaging/ov_matrix_cv.h"
+#include "platform/imaging/parameters/image_stages.h"
 
 namespace orvane {
 namespace {
@@ -13,33 +14,44 @@ constexpr int kCellsAcross = 32, kSmallestCell = 8, kLargestCell = 24;
 constexpr double kLeastInkShare = 0.12;
 constexpr int kLeastCells = 6;
 
+cv::Rect PixelsOf(const cv::Rect& cells, int side, cv::Size image) {
+    return cv::Rect(cells.x * side, cells.y * side, cells.width * side, cells.height * side) & cv::Rect({}, image);
+}
+
 cv::Mat MarkInkCells(const cv::Mat& binary, int side) {
-    cv::Mat share;
-    cv::resize(binary, share, {(binary.cols + side - 1) / side, (binary.rows + side - 1) / side}, 0, 0, cv::INTER_AREA);
-    cv::Mat marked = share >= kLeastInkShare * 255;
+    cv::Mat marked((binary.rows + side - 1) / side, (binary.cols + side - 1) / side, CV_8U);
+    for (int row = 0; row < marked.rows; ++row) {
+        for (int column = 0; column < marked.cols; ++column) {
+            const cv::Rect cell = PixelsOf({column, row, 1, 1}, side, binary.size());
+            const bool isDense = cv::countNonZero(binary(cell)) >= kLeastInkShare * cell.area();
+            marked.at<uint8_t>(row, column) = isDense ? 255 : 0;
+        }
+    }
     cv::morphologyEx(marked, marked, cv::MORPH_CLOSE, cv::Mat::ones(3, 3, CV_8U));
     return marked;
 }
 
-OVRef<OV_RegionOfInterest> BoxOf(const int* statistics, cv::Size cells, cv::Size image) {
-    const auto toPixel = [](int cell, int count, int pixels) {
-        return static_cast<int>(int64_t(cell) * pixels / count);
-    };
-    const int left = toPixel(statistics[cv::CC_STAT_LEFT], cells.width, image.width);
-    const int top = toPixel(statistics[cv::CC_STAT_TOP], cells.height, image.height);
-    const int right =
-        toPixel(statistics[cv::CC_STAT_LEFT] + statistics[cv::CC_STAT_WIDTH], cells.width, image.width) - 1;
-    const int bottom =
-        toPixel(statistics[cv::CC_STAT_TOP] + statistics[cv::CC_STAT_HEIGHT], cells.height, image.height) - 1;
+OVRef<OV_RegionOfInterest> CornersOf(const cv::Rect& pixels) {
+    const int right = pixels.br().x - 1, bottom = pixels.br().y - 1;
     auto region = MakeOVRefOfObject<OV_RegionOfInterest>();
-    (*region)[0] = {left, top};
-    (*region)[1] = {right, top};
+    (*region)[0] = {pixels.x, pixels.y};
+    (*region)[1] = {right, pixels.y};
     (*region)[2] = {right, bottom};
-    (*region)[3] = {left, bottom};
+    (*region)[3] = {pixels.x, bottom};
     return region;
 }
 
 }  // namespace
+
+const OV_RegionPredetectionModeSetting* FindRegionPredetectionMode(const OV_SectionBase& section) {
+    constexpr int kPredetectRegions = 6;
+    const auto* stage = dynamic_cast<const OV_PredetectRegionsStage*>(section.GetStage(kPredetectRegions));
+    if (!stage) return nullptr;
+    for (const OV_RegionPredetectionModeSetting& mode : stage->GetRegionPredetectionModes()) {
+        if (mode.GetMode() != RPM_SKIP) return &mode;
+    }
+    return nullptr;
+}
 
 std::vector<std::vector<OVRef<OV_RegionOfInterest>>> PredetectRegionsOfInterest::GetPredetectRegionsOfInterest(
     const OVRef<OVMatrix>& binary, RegionOutParameterStruct& out, const OV_RegionPredetectionModeSetting&) {
@@ -61,7 +73,11 @@ std::vector<std::vector<OVRef<OV_RegionOfInterest>>> PredetectRegionsOfInterest:
     if (blocks.empty()) return {};
 
     std::vector<OVRef<OV_RegionOfInterest>> regions;
-    for (const int* block : blocks) regions.push_back(BoxOf(block, marked.size(), ink.size()));
+    for (const int* block : blocks) {
+        const cv::Rect cells(block[cv::CC_STAT_LEFT], block[cv::CC_STAT_TOP], block[cv::CC_STAT_WIDTH],
+                             block[cv::CC_STAT_HEIGHT]);
+        regions.push_back(CornersOf(PixelsOf(cells, side, ink.size())));
+    }
     return {regions};
 }
 

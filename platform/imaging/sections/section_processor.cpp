@@ -5,8 +5,8 @@
 
 #include "platform/base/hash.h"
 #include "platform/imaging/ov_transform.h"
-#include "platform/imaging/parameters/image_stages.h"
 #include "platform/imaging/parameters/section_setting.h"
+#include "platform/imaging/regions/image_region.h"
 #include "platform/imaging/sections/region_predetection.h"
 #include "platform/imaging/steps/image_steps.h"
 
@@ -39,21 +39,22 @@ void OVSectionProcessorBase::ClearCacheAfterSection(SectionDependencyGraph& grap
     }
 }
 
+void OVSectionProcessorBase::ServeReceivers(SectionResultUnitBase& unit) const {
+    IntermediateResultReceiverList* list = mTree->GetIntermediateResultReceivers();
+    CIntermediateResultUnit* face = unit.GetUnitFace();
+    if (!list || !face) return;
+    std::shared_lock lock(list->mutex);
+    for (CAbstractIntermediateResultReceiver* receiver : list->receivers) {
+        if (NeedExecuteIntermediateResultCallback(receiver, face->GetType(), mExtraInfo)) {
+            receiver->ReceiveUnit(face, mExtraInfo);
+        }
+    }
+}
+
 namespace {
 
 // Codes near the edge of a dense block keep their quiet zone.
 constexpr int kRegionMargin = 16;  // pixels
-
-// The mode to search with; null hands the whole region on.
-const OV_RegionPredetectionModeSetting* FindPredetectionMode(const OVParameterTree& tree, OV_TaskSettingBase* setting) {
-    OV_SectionBase* section = setting ? setting->GetSection(tree.GetSectionType()) : nullptr;
-    auto* stage = section ? dynamic_cast<OV_PredetectRegionsStage*>(section->GetStage(6)) : nullptr;
-    if (!stage) return nullptr;
-    for (const OV_RegionPredetectionModeSetting& mode : stage->GetRegionPredetectionModes()) {
-        if (mode.GetMode() != RPM_SKIP) return &mode;
-    }
-    return nullptr;
-}
 
 OVRef<OVRegionObject> CutRegion(const OVRegionObject& region, const OV_RegionOfInterest& block, double scale) {
     const OVRef<OVRegionImageInfo> info = region.GetRegionImageInfo();
@@ -70,19 +71,15 @@ OVRef<OVRegionObject> CutRegion(const OVRegionObject& region, const OV_RegionOfI
     OVTransform::ConvertOperateMatToValue(*sourceToCut, values);
     const auto cut = MakeOVRefOfObject<OVMatrix>(*image, OVRect_<int>(left, top, right - left, bottom - top), false);
 
-    auto element = MakeOVRefOfObject<OVRegionObject>(region);
-    element->InitOVRegionObject(
-        MakeOVRefOfObject<OVRegionImageInfo>(cut, values),
-        OV_Quad({0, 0}, {cut->GetCols() - 1, 0}, {cut->GetCols() - 1, cut->GetRows() - 1}, {0, cut->GetRows() - 1}));
-    return element;
+    return MakeOVRefOfObject<OVImageRegion>(region, MakeOVRefOfObject<OVRegionImageInfo>(cut, values));
 }
 
 }  // namespace
 
 std::vector<OVRef<OVRegionObject>> RoiPredetectionSectionProcessor::FindRegions(const OVRef<OVRegionObject>& region) {
-    constexpr int kBinaryImage = 64;
-    const OV_RegionPredetectionModeSetting* mode = FindPredetectionMode(*GetTree(), GetTaskSetting());
-    const std::vector<ParameterNodeBase*>& nodes = GetTree()->GetNodesFromMap(kBinaryImage);
+    const OV_SectionBase* section = GetTaskSetting() ? GetTaskSetting()->GetSection(OST_PREDETECTION) : nullptr;
+    const OV_RegionPredetectionModeSetting* mode = section ? FindRegionPredetectionMode(*section) : nullptr;
+    const std::vector<ParameterNodeBase*>& nodes = GetTree()->GetNodesFromMap(IRUT_BINARY_IMAGE);
     if (!mode || nodes.empty()) return {region};
 
     const OVRef<DW_BinaryImage> wrapper =
@@ -114,6 +111,7 @@ int RoiPredetectionSectionProcessor::ExecuteSection(OVRef<OVRegionObject> region
         if (firstError == 0) firstError = code;
         if (GetStopTest() && GetStopTest()(output, GetTaskSetting(), INT_MAX)) break;
     }
+    ServeReceivers(*unit);
     return firstError;
 }
 

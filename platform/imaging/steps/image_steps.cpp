@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <climits>
-#include <cmath>
 
 #include "platform/base/hash.h"
 #include "platform/imaging/line_image_region.h"
@@ -25,10 +24,7 @@ void DP_ImageStep<Entity, DP_prev, Settings>::CalcEntityData() {
 
 void DP_ScaleColourImage::Compute(DP_ColourImage& parent) {
     const OVRef<OVMatrix> image = parent.GetEntityData(false);
-    const double width = image->GetCols(), height = image->GetRows();
-    double factor = OV_ImageProcess::CalcImageScaleFactor(mSettings.mode, image->GetCols(), image->GetRows());
-    if (factor > 1) factor = std::clamp(std::sqrt(mSettings.imageDimension * 1e6 / (width * height)), 1.0, factor);
-
+    const double factor = mSettings.factor;
     auto scaled = MakeOVRefOfObject<OVMatrix>();
     const int interpolation = factor < 1 ? OVTransform::kArea : OVTransform::kLinear;
     if (factor == 1 || !OVTransform::Scale(*image, *scaled, factor, factor, interpolation)) {
@@ -100,8 +96,8 @@ void DP_DetectShortLines::Compute(DP_TextFilteringImage& parent) {
 
 void DP_ProcessLineSet::Compute(DP_DetectShortLines& parent) { mEntity = parent.GetEntityData(false); }
 
-template <class DP, class DW_prev, int kUnitType>
-void DW_ImageStep<DP, DW_prev, kUnitType>::CreateData() {
+template <class Step, class DP, class DW_prev, int kUnitType>
+void DW_ImageStep<Step, DP, DW_prev, kUnitType>::CreateData() {
     DW_prev* parent = this->GetParentWrapper();
     using Parent = decltype(parent->GetData(true));
     this->mProcessor = MakeOVRefOfObject<DP>(parent ? parent->GetData(true) : Parent(), mSettings);
@@ -109,19 +105,23 @@ void DW_ImageStep<DP, DW_prev, kUnitType>::CreateData() {
 }
 
 std::string CalcImageStepHashId(const ParameterNodeBase& node, OVRegionObject* region) {
-    constexpr int kContours = 1024;
     const OVRef<OVRegionImageInfo> info = region->GetRegionImageInfo();
     std::string text = info ? info->GetHashID() : region->GetRegionHashId();
     for (const ParameterNodeBase* step = &node; step; step = step->GetParentNode()) {
-        text += "/" + std::to_string(step->GetUnitType()) + ":" + step->GetSingleModeHash();
+        text += "/" + std::to_string(step->GetUnitType()) + ":";
+        if (step->GetUnitType() == IRUT_SCALED_COLOUR_IMAGE) {
+            text += std::to_string(static_cast<const PN_ColourImageAfterScaling*>(step)->CalcFactorFor(*region));
+        } else {
+            text += step->GetSingleModeHash();
+        }
     }
-    if (node.GetUnitType() >= kContours) text += "/" + node.GetTree()->GetSectionKey();
+    if (node.GetUnitType() >= IRUT_CONTOURS) text += "/" + node.GetTree()->GetSectionKey();
     return OVHashAlgorithm::GenerateHash(text);
 }
 
 template <class DW, class PN_prev>
 OVRef<DW_Base> PN_ImageStep<DW, PN_prev>::CalcData(const std::string& hashId, OVRegionObject* region, void*) {
-    auto wrapper = MakeOVRefOfObject<DW>(mSettings);
+    auto wrapper = MakeOVRefOfObject<DW>(GetSettingsFor(*region));
     wrapper->SetHashId(hashId);
     wrapper->CopySourceInfoFromImage(region->GetSourceImageObject().get());
     return wrapper;
@@ -137,15 +137,15 @@ std::string HashOf(const Mode& mode) {
 
 }  // namespace
 
-PN_ColourImage::PN_ColourImage(OVParameterTree* tree) : PN_ImageStep(1, tree, nullptr, {}) {}
+PN_ColourImage::PN_ColourImage(OVParameterTree* tree) : PN_ImageStep(IRUT_COLOUR_IMAGE, tree, nullptr, {}) {}
 
-OVRef<DW_Base> PN_ColourImage::CalcData(const std::string& hashId, OVRegionObject* region, void*) {
-    const OVRef<OVRegionImageInfo> info = region->GetRegionImageInfo();
-    if (!info || !info->GetImage()) return {};
-    auto wrapper = MakeOVRefOfObject<DW_ColourImage>(ColourImageSource{info->GetImage()});
-    wrapper->SetHashId(hashId);
-    wrapper->CopySourceInfoFromImage(region->GetSourceImageObject().get());
-    return wrapper;
+OVRef<DW_Base> PN_ColourImage::CalcData(const std::string& hashId, OVRegionObject* region, void* extra) {
+    return GetSettingsFor(*region).image ? PN_ImageStep::CalcData(hashId, region, extra) : OVRef<DW_Base>();
+}
+
+ColourImageSource PN_ColourImage::GetSettingsFor(const OVRegionObject& region) const {
+    const OVRef<OVRegionImageInfo> info = region.GetRegionImageInfo();
+    return {info ? info->GetImage() : OVRef<OVMatrix>()};
 }
 
 // The first step reads the region itself.
@@ -153,63 +153,77 @@ void PN_ColourImage::SetRequiredData(OVRegionObject*, void*, DW_Base* wrapper) {
 
 PN_ColourImageAfterScaling::PN_ColourImageAfterScaling(OVParameterTree* tree, PN_ColourImage* parent,
                                                        const OV_ImageScaleSetting& setting, int imageDimension)
-    : PN_ImageStep(2, tree, parent, {setting, imageDimension}) {
+    : PN_ImageStep(IRUT_SCALED_COLOUR_IMAGE, tree, parent, {1}), mMode(setting), mImageDimension(imageDimension) {
     SetSingleModeHash(HashOf(setting) + "/" + std::to_string(imageDimension));
+}
+
+double PN_ColourImageAfterScaling::CalcFactorFor(const OVRegionObject& region) const {
+    const OVRef<OVRegionImageInfo> info = region.GetRegionImageInfo();
+    const OVRef<OVMatrix> image = info ? info->GetImage() : OVRef<OVMatrix>();
+    if (!image) return 1;
+    const auto [left, right] = std::minmax_element(region.GetVertices().begin(), region.GetVertices().end(),
+                                                   [](const auto& a, const auto& b) { return a.x < b.x; });
+    const auto [top, bottom] = std::minmax_element(region.GetVertices().begin(), region.GetVertices().end(),
+                                                   [](const auto& a, const auto& b) { return a.y < b.y; });
+    double factor = OV_ImageProcess::CalcImageScaleFactor(mMode, right->x - left->x + 1, bottom->y - top->y + 1);
+    const double pixels = double(image->GetCols()) * image->GetRows();
+    while (factor > 1 && pixels * factor * factor > mImageDimension * 1e6) factor /= 2;
+    return factor;
 }
 
 PN_GrayscaleImage::PN_GrayscaleImage(OVParameterTree* tree, PN_ColourImageAfterScaling* parent,
                                      const OV_ColourConversionModeSetting& setting)
-    : PN_ImageStep(4, tree, parent, {setting}) {
+    : PN_ImageStep(IRUT_GRAYSCALE_IMAGE, tree, parent, {setting}) {
     SetSingleModeHash(HashOf(setting));
 }
 
 PN_TransformedGrayscaleImage::PN_TransformedGrayscaleImage(OVParameterTree* tree, PN_GrayscaleImage* parent,
                                                            const OV_GrayscaleTransformationModeSetting& setting)
-    : PN_ImageStep(8, tree, parent, {setting}) {
+    : PN_ImageStep(IRUT_TRANSFORMED_GRAYSCALE_IMAGE, tree, parent, {setting}) {
     SetSingleModeHash(HashOf(setting));
 }
 
 PN_EnhancedGrayscaleImage::PN_EnhancedGrayscaleImage(OVParameterTree* tree, PN_TransformedGrayscaleImage* parent,
                                                      const OV_GrayscaleEnhancementModeSetting& setting)
-    : PN_ImageStep(16, tree, parent, {setting}) {
+    : PN_ImageStep(IRUT_ENHANCED_GRAYSCALE_IMAGE, tree, parent, {setting}) {
     SetSingleModeHash(HashOf(setting));
 }
 
 PN_BinaryImage::PN_BinaryImage(OVParameterTree* tree, PN_EnhancedGrayscaleImage* parent,
                                const OV_BinarizationModeSetting& setting, int)
-    : PN_ImageStep(64, tree, parent, {setting}) {
+    : PN_ImageStep(IRUT_BINARY_IMAGE, tree, parent, {setting}) {
     SetSingleModeHash(HashOf(setting));
 }
 
 PN_TextureDetectionResult::PN_TextureDetectionResult(OVParameterTree* tree, PN_BinaryImage* parent)
-    : PN_ImageStep(128, tree, parent, {}) {}
+    : PN_ImageStep(IRUT_TEXTURE_DETECTION_RESULT, tree, parent, {}) {}
 
 PN_TextureRemovedGrayscaleImage::PN_TextureRemovedGrayscaleImage(OVParameterTree* tree,
                                                                  PN_TextureDetectionResult* parent)
-    : PN_ImageStep(256, tree, parent, {}) {}
+    : PN_ImageStep(IRUT_TEXTURE_REMOVED_GRAYSCALE_IMAGE, tree, parent, {}) {}
 
 PN_TextureRemovedBinaryImage::PN_TextureRemovedBinaryImage(OVParameterTree* tree,
                                                            PN_TextureRemovedGrayscaleImage* parent,
                                                            const OV_BinarizationModeSetting& setting)
-    : PN_ImageStep(512, tree, parent, {setting}) {
+    : PN_ImageStep(IRUT_TEXTURE_REMOVED_BINARY_IMAGE, tree, parent, {setting}) {
     SetSingleModeHash(HashOf(setting));
 }
 
 PN_Contours::PN_Contours(OVParameterTree* tree, PN_TextureRemovedBinaryImage* parent, int threads)
-    : PN_ImageStep(1024, tree, parent, {threads}) {}
+    : PN_ImageStep(IRUT_CONTOURS, tree, parent, {threads}) {}
 
 PN_TextRemovedBinaryImage::PN_TextRemovedBinaryImage(OVParameterTree* tree, PN_Contours* parent)
-    : PN_ImageStep(8192, tree, parent, {}) {}
+    : PN_ImageStep(IRUT_TEXT_REMOVED_BINARY_IMAGE, tree, parent, {}) {}
 
 PN_ShortLineSegments::PN_ShortLineSegments(OVParameterTree* tree, ParameterNodeBase* parent,
                                            const OV_ShortlineDetectionSetting& setting, int)
-    : PN_ImageStep(2048, tree, parent, {}) {
+    : PN_ImageStep(IRUT_SHORT_LINES, tree, parent, {}) {
     SetSingleModeHash(HashOf(setting));
 }
 
 PN_LineSegments::PN_LineSegments(OVParameterTree* tree, PN_ShortLineSegments* parent,
                                  const OV_LineAssemblySetting& setting, int)
-    : PN_ImageStep(4096, tree, parent, {}) {
+    : PN_ImageStep(IRUT_LINE_SEGMENTS, tree, parent, {}) {
     SetSingleModeHash(HashOf(setting));
 }
 

@@ -15,8 +15,6 @@
 namespace orvane {
 namespace {
 
-constexpr int kFirstZoneStepType = 0x4000;  // below it lie the image steps
-
 uint64_t NextNodeId() {
     static std::atomic<uint64_t> last{0};
     return ++last;
@@ -62,7 +60,11 @@ OVRef<OVMatrix> DP_CommonBase::GetTransformMatFromOriginal() const {
 }
 
 const double* DP_CommonBase::GetValueOfTransMatFromOriginalImage() {
-    OVTransform::ConvertOperateMatToValue(*GetTransformMatFromOriginal(), mSourceToStep.data());
+    std::array<double, 9> sourceToStep;
+    OVTransform::ConvertOperateMatToValue(*GetTransformMatFromOriginal(), sourceToStep.data());
+    // Another thread may still read the values it got, which are the same once the step has computed.
+    std::lock_guard lock(mEntityLock);
+    if (sourceToStep != mSourceToStep) mSourceToStep = sourceToStep;
     return mSourceToStep.data();
 }
 
@@ -125,14 +127,13 @@ int DW_Base::ReplaceDataInjectToNode(CIntermediateResultUnit* unit) {
     if (!unit) return EC_NULL_ARGUMENT;
     auto* replacement = dynamic_cast<DW_Base*>(unit);
     if (!replacement || replacement->GetType() != GetType()) return EC_REPLACE_NOT_SUPPORTED;
-    OVDataManagerPool* pool = mNode && mNode->GetTree() ? mNode->GetTree()->GetDataManagerPool() : nullptr;
-    if (!pool) return EC_REPLACE_NOT_SUPPORTED;
+    const std::shared_ptr<DataCacheManager> cache = mCache.lock();
+    if (!cache) return EC_REPLACE_NOT_SUPPORTED;
 
-    replacement->mNode = mNode;
-    replacement->mRegionHashId = mRegionHashId;
+    replacement->mNodeId = mNodeId;
+    replacement->mCache = cache;
     replacement->mIsUserData = true;
-    pool->GetCacheManager().Bind(mRegionHashId, mNode->GetNodeId(), OVRef<DW_Base>(replacement));
-    return EC_OK;
+    return cache->Replace(*this, OVRef<DW_Base>(replacement)) ? EC_OK : EC_REPLACE_NOT_SUPPORTED;
 }
 
 uint32_t GetLogMilliseconds() { return AllowLogging(1, LOG_MODE_TEXT) ? static_cast<uint32_t>(GetMilliseconds()) : 0; }
@@ -157,11 +158,11 @@ std::string ParameterNodeBase::CalcDataHashId(OVRegionObject* region) const {
 
 void ParameterNodeBase::SetRequiredData(OVRegionObject*, void*, DW_Base* wrapper) { wrapper->SetRequiredDataFlag(); }
 
-bool ParameterNodeBase::IsImageStep() const { return mUnitType < kFirstZoneStepType; }
+bool ParameterNodeBase::IsImageStep() const { return mUnitType < IRUT_CANDIDATE_BARCODE_ZONES; }
 
 DataUnitSourceType ParameterNodeBase::SourceOf(const DW_Base& wrapper) const {
     if (wrapper.IsUserData()) return DUST_USER;
-    return wrapper.mNode == this ? DUST_COMPUTED : DUST_FILLED;
+    return wrapper.mNodeId == mNodeId ? DUST_COMPUTED : DUST_FILLED;
 }
 
 OVRef<DW_Base> ParameterNodeBase::GetDataBase(DataUnitSourceType& source, OVRegionObject* region, void* extra,
@@ -176,6 +177,7 @@ OVRef<DW_Base> ParameterNodeBase::GetDataBase(DataUnitSourceType& source, OVRegi
         if (wrapper) cache.Bind(region->GetRegionHashId(), mNodeId, wrapper);
     }
     if (!wrapper && create) wrapper = CreateWrapper(region, extra);
+    if (wrapper && create) CollectRequiredData(region, extra, *wrapper);
     if (wrapper) source = SourceOf(*wrapper);
     return wrapper;
 }
@@ -184,8 +186,9 @@ OVRef<DW_Base> ParameterNodeBase::CreateWrapper(OVRegionObject* region, void* ex
     const std::string hashId = CalcDataHashId(region);
     OVRef<DW_Base> wrapper = CalcData(hashId, region, extra);
     if (!wrapper) return {};
-    wrapper->mNode = this;
-    wrapper->mRegionHashId = region->GetRegionHashId();
+    DataCacheManager& cache = mTree->GetDataManagerPool()->GetCacheManager();
+    wrapper->mNodeId = mNodeId;
+    wrapper->mCache = cache.weak_from_this();
     if (CIntermediateResultUnit* face = wrapper->GetUnitFace()) {
         double sourceToRegion[9];
         region->GetTransMatFromOriginalToLocal(sourceToRegion);
@@ -193,16 +196,19 @@ OVRef<DW_Base> ParameterNodeBase::CreateWrapper(OVRegionObject* region, void* ex
     }
 
     // Two threads may have made one each: the first one stays.
-    DataCacheManager& cache = mTree->GetDataManagerPool()->GetCacheManager();
     if (IsImageStep()) {
         wrapper = cache.InsertShared(hashId, wrapper);
         cache.Bind(region->GetRegionHashId(), mNodeId, wrapper);
     } else {
         wrapper = cache.BindFirst(region->GetRegionHashId(), mNodeId, wrapper);
     }
-    std::lock_guard lock(wrapper->mRequiredLock);
-    if (!wrapper->IsRequiredDataSet()) SetRequiredData(region, extra, wrapper.get());
     return wrapper;
+}
+
+void ParameterNodeBase::CollectRequiredData(OVRegionObject* region, void* extra, DW_Base& wrapper) {
+    if (wrapper.IsRequiredDataSet()) return;
+    std::lock_guard lock(wrapper.mRequiredLock);
+    if (!wrapper.IsRequiredDataSet()) SetRequiredData(region, extra, &wrapper);
 }
 
 bool ParameterNodeBase::IsStopped(OVRegionObject* region, int level) const {
@@ -211,7 +217,7 @@ bool ParameterNodeBase::IsStopped(OVRegionObject* region, int level) const {
     if (!source || !source->IsCheckPointNeedExit(&code, level)) return false;
     if (code == EC_TIMEOUT) {
         source->AddErrorCodeInfo(code, mTree->GetTargetDefName(), mTree->GetTaskName(), mTree->GetSectionTypeName(),
-                                 mTag);
+                                 mTag.empty() ? GetUnitTypeName(mUnitType) : mTag);
     }
     return true;
 }
@@ -221,13 +227,12 @@ OVRef<DW_Base> ParameterNodeBase::GetWrapperWithData(OVRegionObject* region, voi
     OVRef<DW_Base> wrapper = GetDataBase(source, region, extra, false);
     if (!wrapper && compute) PrepareParentData(region, extra);
     if (IsStopped(region, 0)) return {};
-    if (!wrapper) {
-        if (!compute) return {};
-        wrapper = GetDataBase(source, region, extra, true);
-        if (!wrapper) return {};
-    }
+    // Another thread may have made the wrapper and not yet have collected what it reads.
+    if (compute && !(wrapper && wrapper->HasProcessor())) wrapper = GetDataBase(source, region, extra, true);
+    if (!wrapper) return {};
     if (compute) {
-        std::lock_guard lock(wrapper->mDeliveryLock);
+        const OVRef<DW_Base> computed = wrapper;
+        std::lock_guard lock(computed->mDeliveryLock);
         if (!wrapper->HasProcessor()) {
             wrapper->EnsureData(CheckReceiversOnlyForInputFlag());
             if (IsStopped(region, 1)) return {};
@@ -242,15 +247,17 @@ void ParameterNodeBase::FillDataIntoNode(const OVRef<DW_Base>& wrapper, OVRegion
     if (pool && wrapper) pool->GetCacheManager().Bind(region->GetRegionHashId(), mNodeId, wrapper);
 }
 
-void ParameterNodeBase::DealIntermediateReceivers(OVRef<DW_Base>& wrapper, OVRegionObject*, DataUnitSourceType) {
+// A receiver may put another unit into the place of the one it gets; the next one gets that.
+void ParameterNodeBase::DealIntermediateReceivers(OVRef<DW_Base>& wrapper, OVRegionObject* region,
+                                                  DataUnitSourceType source) {
     if (IntermediateResultReceiverList* list = mTree->GetIntermediateResultReceivers()) {
-        const IntermediateResultExtraInfo info{mTree->GetTargetDefName(), mTree->GetTaskName(), false,
-                                               mTree->GetSectionType()};
         std::shared_lock lock(list->mutex);
         for (CAbstractIntermediateResultReceiver* receiver : list->receivers) {
-            if (NeedExecuteIntermediateResultCallback(receiver, mUnitType, info)) {
-                wrapper->StageReceiverCallback(receiver, info);
-            }
+            const IntermediateResultExtraInfo info{mTree->GetTargetDefName(), mTree->GetTaskName(), false,
+                                                   mTree->GetSectionType()};
+            if (!NeedExecuteIntermediateResultCallback(receiver, mUnitType, info)) continue;
+            wrapper->StageReceiverCallback(receiver, info);
+            if (const OVRef<DW_Base> current = GetDataBase(source, region, nullptr, false)) wrapper = current;
         }
     }
     if (AllowLogging(9, LOG_MODE_TEXT)) {

@@ -6,6 +6,7 @@
 #include "platform/base/hash.h"
 #include "platform/imaging/parameters/image_stages.h"
 #include "platform/imaging/regions/region_object.h"
+#include "platform/imaging/sections/region_predetection.h"
 #include "platform/imaging/steps/image_steps.h"
 
 namespace orvane {
@@ -48,7 +49,7 @@ PN_ColourImageAfterScaling* PushScaledColour(OVParameterTree& tree, const OV_Tas
     auto* stage = dynamic_cast<OV_ScaleImageStage*>(section.GetStage(1));
     auto* colour = Push<PN_ColourImage>(tree);
     return Push<PN_ColourImageAfterScaling>(tree, colour,
-                                            stage ? *stage->GetImageScaleSetting() : OV_ImageScaleSetting(IST_NONE),
+                                            stage ? *stage->GetImageScaleSetting() : OV_ImageScaleSetting(IST_REDUCE),
                                             setting.GetGlobalParameter()->GetImageDimension());
 }
 
@@ -100,14 +101,13 @@ OVRef<OVParameterTree> OV_CommonTaskObject::CreatePredetectRegionSectionTree(OV_
                                                                              const std::string& targetDefName,
                                                                              const std::string& taskName,
                                                                              OV_SectionBase* section) {
-    const auto* stage = dynamic_cast<const OV_PredetectRegionsStage*>(section->GetStage(6));
-    if (!stage || stage->GetRegionPredetectionModes().empty()) {
+    if (!FindRegionPredetectionMode(*section)) {
         auto tree = MakeOVRefOfObject<OVParameterTree>(targetDefName, taskName, section->GetSection());
         Push<PN_ColourImage>(*tree);
         return tree;
     }
     const OVRef<OVParameterTree> tree = CreateSectionPart2TreeBeforeBinNodes(setting, targetDefName, taskName, section);
-    for (ParameterNodeBase* node : std::vector(tree->GetNodesFromMap(16))) {
+    for (ParameterNodeBase* node : std::vector(tree->GetNodesFromMap(IRUT_ENHANCED_GRAYSCALE_IMAGE))) {
         Push<PN_BinaryImage>(*tree, static_cast<PN_EnhancedGrayscaleImage*>(node), BinarizationModesOf(*section)[0],
                              setting->GetMaxThreadsInOneTask());
     }
@@ -155,7 +155,7 @@ OVRef<OVParameterTree> OV_CommonTaskObject::AddBinNodesToPart2Tree(
     const std::vector<OV_BinarizationModeSetting>& extra) {
     std::vector<OV_BinarizationModeSetting> modes = BinarizationModesOf(*section);
     modes.insert(modes.end(), extra.begin(), extra.end());
-    for (ParameterNodeBase* transformed : std::vector(tree->GetNodesFromMap(8))) {
+    for (ParameterNodeBase* transformed : std::vector(tree->GetNodesFromMap(IRUT_TRANSFORMED_GRAYSCALE_IMAGE))) {
         const std::vector<ParameterNodeBase*> enhanced = transformed->GetChildNodes();
         for (int place = 0; place < static_cast<int>(enhanced.size()); ++place) {
             for (const OV_BinarizationModeSetting& mode : modes) {

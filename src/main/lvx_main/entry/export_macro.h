@@ -1,0 +1,4 @@
+#pragma once
+
+// What the framework finds by name; all else of the module stays hidden.
+#define LVX_EXPORT extern "C" __attribute__((visibility("default")))

@@ -1,0 +1,178 @@
+#include "settings/parameter_creation.h"
+
+#include <algorithm>
+#include <functional>
+#include <map>
+
+#include "platform/base/errorcodes.h"
+#include "platform/imaging/parameters/mode_list.h"
+#include "settings/barcode_sections.h"
+#include "settings/barcode_stages.h"
+
+namespace orvane {
+namespace {
+
+constexpr int kBarcodeTask = 1;
+const std::string kEveryTarget = "*";
+const std::string kBaseTaskSettingKey = "BaseBarcodeReaderTaskSettingName";
+const std::string kBaseSpecificationKey = "BaseBarcodeFormatSpecification";
+
+// Of several elements with one name the last counts.
+std::map<std::string, int> IndexByName(const Json::Value& options, const std::vector<std::string>& names) {
+    std::map<std::string, int> indexes;
+    for (Json::ArrayIndex i = 0; i < options.size(); ++i) {
+        if (!options[i].isObject()) continue;
+        const Json::Value& name = options[i][OV_ParameterFieldBase::NameKey];
+        if (!name.isString()) continue;
+        if (std::find(names.begin(), names.end(), name.asString()) != names.end()) {
+            indexes[name.asString()] = static_cast<int>(i);
+        }
+    }
+    return indexes;
+}
+
+int ReadObjectsByName(OV_LMRParameter& parameter, const std::vector<std::string>& names,
+                      const ParameterFactoryBase& factory, const std::string& optionsKey,
+                      const std::string& baseNameKey, const std::function<bool(const std::string&)>& isRead) {
+    const Json::Value& options = parameter.GetJsonValue(optionsKey);
+    if (!options.isArray() && !options.isNull()) {
+        return parameter.HandleError(optionsKey, EC_JSON_KIND_INVALID, "");
+    }
+    if (options.isNull() || names.empty()) return parameter.GetErrorCode();
+
+    const std::map<std::string, int> indexes = IndexByName(options, names);
+    for (const std::string& name : names) {
+        if (indexes.count(name)) continue;
+        return parameter.HandleError("", EC_NAME_IN_ARRAY_INVALID, name + " is an invalid name.");
+    }
+    for (const auto& [name, index] : indexes) {
+        if (isRead(name)) continue;
+        const int code = parameter.AddParameter(&factory, options, index, optionsKey, baseNameKey);
+        if (IsSettingFailure(code)) return code;
+    }
+    return parameter.GetErrorCode();
+}
+
+int ReadTaskSettingsByName(OV_LMRParameter& parameter, const std::vector<std::string>& names,
+                           const ParameterFactoryBase& factory) {
+    return ReadObjectsByName(
+        parameter, names, factory, OV_LMRParameter::BarcodeReaderTaskSettingOptionsKey, kBaseTaskSettingKey,
+        [&parameter](const std::string& name) { return bool(GetLVXTaskSetting(parameter, name)); });
+}
+
+int ReadFormatSpecificationsByName(OV_LMRParameter& parameter, const std::vector<std::string>& names) {
+    const ParameterFactory<LVX_BarcodeFormatSpecification> factory;
+    return ReadObjectsByName(
+        parameter, names, factory, OV_LMRParameter::BarcodeFormatSpecificationOptionsKey, kBaseSpecificationKey,
+        [&parameter](const std::string& name) { return bool(GetLVXFormatSpecification(parameter, name)); });
+}
+
+std::vector<std::string> CollectSpecificationNames(const OV_LMRParameter& parameter,
+                                                   const std::vector<std::string>& taskNames) {
+    std::vector<std::string> collected;
+    for (const std::string& taskName : taskNames) {
+        const OVRef<LVX_BarcodeReaderTaskSetting> task = GetLVXTaskSetting(parameter, taskName);
+        if (!task) continue;
+        for (const std::string& name : task->GetFormatSpecificationNames()) {
+            if (std::find(collected.begin(), collected.end(), name) == collected.end()) collected.push_back(name);
+        }
+    }
+    return collected;
+}
+
+std::string IndexedKey(const std::string& key, const OV_ParameterFieldBase& field) {
+    return key + "[" + std::to_string(field.GetIndex()) + "]";
+}
+
+// The models of a list that the template set were found when it was read. The default list's are found here, by giving
+// the stage its own list once more.
+template <class Stage, class List>
+bool FindDefaultModels(LVX_BarcodeReaderTaskSetting& task, OV_SectionBase* section, Stage* stage,
+                       int (Stage::*setModes)(const List&), List Stage::*modes) {
+    if (!stage || !stage->isDefaultList) return true;
+    const int code = (stage->*setModes)(stage->*modes);
+    stage->isDefaultList = true;
+    if (!IsSettingFailure(code)) return true;
+    section->MergeError(IndexedKey(OV_SectionBase::StageArrayKey, *stage), *stage, false);
+    task.MergeError(IndexedKey(OV_TaskSettingBase::SectionArrayKey, *section), *section, false);
+    return false;
+}
+
+// The first task setting whose models can't be found; null when all are.
+LVX_BarcodeReaderTaskSetting* ValidateCreatedTaskSettings(const LVXTaskFactory& factory) {
+    for (LVX_BarcodeReaderTaskSetting* task : factory.GetCreated()) {
+        OV_SectionBase* localization = task->GetSection(BarcodeLocalizationSection::kSectionType);
+        OV_SectionBase* decoding = task->GetSection(BarcodeDecodingSection::kSectionType);
+        using Localize = LVX_LocalizeCandidateBarcodesStage;
+        using Decode = LVX_DecodeBarcodesStage;
+        if (!FindDefaultModels(*task, localization, GetLocalizeCandidateBarcodesStage(localization),
+                               &Localize::SetLocalizationModes, &Localize::localizationModes) ||
+            !FindDefaultModels(*task, decoding, GetDecodeBarcodesStage(decoding), &Decode::SetDeblurModes,
+                               &Decode::deblurModes)) {
+            return task;
+        }
+    }
+    return nullptr;
+}
+
+int CreateNamedSettings(OV_LMRParameter& parameter, const std::string& targetName, const LVXTaskFactory& factory) {
+    const std::vector<std::string> taskNames = parameter.GetTaskNames(kBarcodeTask, targetName);
+    const int code = ReadTaskSettingsByName(parameter, taskNames, factory);
+    if (IsSettingFailure(code)) return code;
+    return ReadFormatSpecificationsByName(parameter, CollectSpecificationNames(parameter, taskNames));
+}
+
+}  // namespace
+
+const std::string& GetDefaultTaskSettingName() {
+    static const std::string name = "lvx_task_default";
+    return name;
+}
+
+OVRef<LVX_BarcodeReaderTaskSetting> GetLVXTaskSetting(const OV_LMRParameter& parameter, const std::string& name) {
+    return OVRefCast<LVX_BarcodeReaderTaskSetting>(
+        parameter.GetParameter(OV_LMRParameter::BarcodeReaderTaskSettingOptionsKey, name));
+}
+
+OVRef<LVX_BarcodeFormatSpecification> GetLVXFormatSpecification(const OV_LMRParameter& parameter,
+                                                                const std::string& name) {
+    return OVRefCast<LVX_BarcodeFormatSpecification>(
+        parameter.GetParameter(OV_LMRParameter::BarcodeFormatSpecificationOptionsKey, name));
+}
+
+void LVXTaskFactory::Create(OVRef<OV_ParameterFieldBase>& out) const {
+    const auto task = MakeOVRefOfObject<LVX_BarcodeReaderTaskSetting>();
+    task->SetLMRParameter(mParameter);
+    std::vector<OVRef<OV_SectionBase>> sections;
+    for (int type : {1, BarcodeLocalizationSection::kSectionType, BarcodeDecodingSection::kSectionType}) {
+        sections.push_back(task->CreateSection(type, type - 1));
+    }
+    sections.front()->SetImageParameterName(OV_LMRParameter::GetDefaultImageParameterName(kBarcodeTask));
+    task->SetSections(sections);
+    mCreated.push_back(task.get());
+    out = task;
+}
+
+int CreateLVXParameters(OV_LMRParameter* parameter, const std::string& targetName) {
+    if (IsSettingFailure(parameter->GetErrorCode())) return parameter->GetErrorCode();
+    const std::vector<OVRef<OV_TargetROIDef>> targets =
+        targetName == kEveryTarget ? parameter->GetTargetROIDefArray() : parameter->GetRelatedTargetROIDefs(targetName);
+    parameter->CreateDefaultImageParameter(kBarcodeTask);
+    const LVXTaskFactory factory(parameter);
+
+    if (targets.size() == 1 && targets.front()->IsDefault()) {
+        if (GetLVXTaskSetting(*parameter, GetDefaultTaskSettingName())) return parameter->GetErrorCode();
+        OVRef<OV_ParameterFieldBase> task;
+        factory.Create(task);
+        parameter->AddParameter(task, OV_LMRParameter::BarcodeReaderTaskSettingOptionsKey);
+    } else {
+        const int code = CreateNamedSettings(*parameter, targetName, factory);
+        if (IsSettingFailure(code)) return code;
+    }
+    if (const LVX_BarcodeReaderTaskSetting* failed = ValidateCreatedTaskSettings(factory)) {
+        parameter->MergeError(IndexedKey(OV_LMRParameter::BarcodeReaderTaskSettingOptionsKey, *failed), *failed, false);
+    }
+    return parameter->GetErrorCode();
+}
+
+}  // namespace orvane

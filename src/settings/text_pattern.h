@@ -1,0 +1,35 @@
+#pragma once
+
+#include <memory>
+#include <mutex>
+#include <regex>
+#include <string>
+
+namespace orvane {
+
+// A compiled text pattern (ECMAScript, case-sensitive).
+class TextPattern {
+public:
+    static std::shared_ptr<const TextPattern> Compile(const std::string& pattern);  // null when it is invalid
+    bool Matches(const std::string& text) const;                                    // the whole text
+
+private:
+    std::regex mRegex;
+    bool mHasBackReferences = false;
+};
+
+// Compiles its pattern when a result is first tested; copies share the compiled one. Safe to ask from many threads.
+class LazyTextPattern {
+public:
+    LazyTextPattern() = default;
+    LazyTextPattern(const LazyTextPattern& other);
+    LazyTextPattern& operator=(const LazyTextPattern& other);
+    std::shared_ptr<const TextPattern> Get(const std::string& pattern) const;  // null: every text passes
+
+private:
+    mutable std::mutex mMutex;
+    mutable std::string mPattern;
+    mutable std::shared_ptr<const TextPattern> mCompiled;
+};
+
+}  // namespace orvane

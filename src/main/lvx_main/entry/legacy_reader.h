@@ -1,7 +1,5 @@
 #pragma once
 
-#include <memory>
-
 #include "main/lvx_main/entry/export_macro.h"
 #include "main/lvx_main/entry/text_result.h"
 #include "platform/imaging/image_data.h"

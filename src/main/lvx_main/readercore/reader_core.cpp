@@ -67,8 +67,8 @@ int ReadPage(void* context, const unsigned char* dib, int length, int pageIndex,
         return *pageResult = EC_NO_SOURCE_IMAGE;
     }
     double transform[9];
-    OVTransform::ConvertOperateMatToValue(
-        *GetOrientationTransform(orientation, image->GetWidth(), image->GetHeight()), transform);
+    OVTransform::ConvertOperateMatToValue(*GetOrientationTransform(orientation, image->GetWidth(), image->GetHeight()),
+                                          transform);
 
     auto& reading = *static_cast<FileReading*>(context);
     for (OwnedTextResult& result : DecodeLMRImg(reading.graph, image)) {

@@ -31,6 +31,8 @@ add_library(module_objects OBJECT ${module_sources})
 target_include_directories(module_objects PUBLIC ${PROJECT_SOURCE_DIR}/src)
 target_compile_options(module_objects PRIVATE -fvisibility=hidden -fvisibility-inlines-hidden)
 target_link_libraries(module_objects PUBLIC OrvaneImaging)
+set_source_files_properties(${PROJECT_SOURCE_DIR}/src/main/lvx_main/entry/module_exports.cpp
+  PROPERTIES COMPILE_DEFINITIONS ORVANE_VERSION="${PROJECT_VERSION}.0")
 
 if(NOT ORVANE_PARTIAL)
   add_library(OrvaneBarcodeReader SHARED)

@@ -130,6 +130,14 @@ TEST_F(ImageSteps, ThreadsOfTwoTasksShareOnePicture) {
     EXPECT_EQ(std::count(lineCounts.begin(), lineCounts.end(), 4u * 140u), kThreads);
 }
 
+TEST_F(ImageSteps, ContoursKnowThePagesTimeLimit) {
+    const auto page = MakePageRegion(MakePage(640, 480), 60000);
+    const OVRef<OVContourImg> contours = GetEntity<PN_Contours>(IRUT_CONTOURS, *page);
+    EXPECT_LE(contours->GetRemainTime(), 60000);
+    page->GetSourceImageObject()->RequestStop(-1);
+    EXPECT_TRUE(contours->IsNeedExiting());
+}
+
 TEST_F(ImageSteps, LargePageIsReducedButNotItsZones) {
     const OVRef<OVMatrix> image = MakePage(800, 600);
     const auto page = MakePageRegion(image), sameSize = MakePageRegion(image);

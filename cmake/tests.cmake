@@ -57,3 +57,7 @@ orvane_test_program(entry_tests src/main/lvx_main)
 orvane_test_program(matrixcore_tests src/main/lvx_img_readbarcode)
 orvane_test_program(bounds_tests src/main/lvx_barcodezoneformatdetection src/main/lvx_pdf417_barcodezoneformatdetection)
 orvane_test_program(reading_tests testing)
+
+# What reading costs; run it by hand.
+add_executable(road_bench ${PROJECT_SOURCE_DIR}/bench/road_bench.cpp)
+target_link_libraries(road_bench PRIVATE orvane_testing benchmark::benchmark)

@@ -2,6 +2,7 @@
 
 #include "main/lvx_main/entry/barcode_elements.h"
 #include "pipeline/code_area_transform.h"
+#include "pipeline/region_comparison.h"
 #include "platform/base/hash.h"
 #include "platform/base/mathutils.h"
 #include "settings/barcode_format.h"
@@ -200,11 +201,7 @@ OVRef<LVX_CodeArea> LocalizedBarcodeObject::CopyCodeArea() const {
 }
 
 int LocalizedBarcodeObject::CheckDuplicateStatusWithRegionObject(const OVRegionObject& other, void* /*extra*/) {
-    const bool thisIsSmaller = GetArea() <= other.GetArea();
-    const OV_Quad& smaller = thisIsSmaller ? static_cast<const OV_Quad&>(*this) : other;
-    const OV_Quad& larger = thisIsSmaller ? static_cast<const OV_Quad&>(other) : *this;
-    if (larger.CalcPointPositionRelation(smaller.GetCentralPoint(), 1) != QPR_INSIDE) return 0;
-    return GetRegionConfidence() > other.GetRegionConfidence() ? 1 : 2;
+    return CompareRegionsOfOnePlace(*this, other);
 }
 
 // Zones of one place with different formats are decoded apart, so their data must not be shared.

@@ -120,6 +120,15 @@ inline OV_EnhanceGrayscaleStage* GetEnhanceGrayscaleStage(const OV_SectionBase* 
 inline LVX_LocalizeCandidateBarcodesStage* GetLocalizeCandidateBarcodesStage(const OV_SectionBase* section) {
     return GetStageAs<LVX_LocalizeCandidateBarcodesStage>(section, LVX_LocalizeCandidateBarcodesStage::kStageType);
 }
+inline LVX_ResistDeformationStage* GetResistDeformationStage(const OV_SectionBase* section) {
+    return GetStageAs<LVX_ResistDeformationStage>(section, LVX_ResistDeformationStage::kStageType);
+}
+inline LVX_ComplementBarcodeStage* GetComplementBarcodeStage(const OV_SectionBase* section) {
+    return GetStageAs<LVX_ComplementBarcodeStage>(section, LVX_ComplementBarcodeStage::kStageType);
+}
+inline LVX_ScaleBarcodeImageStage* GetScaleBarcodeImageStage(const OV_SectionBase* section) {
+    return GetStageAs<LVX_ScaleBarcodeImageStage>(section, LVX_ScaleBarcodeImageStage::kStageType);
+}
 inline LVX_DecodeBarcodesStage* GetDecodeBarcodesStage(const OV_SectionBase* section) {
     return GetStageAs<LVX_DecodeBarcodesStage>(section, LVX_DecodeBarcodesStage::kStageType);
 }

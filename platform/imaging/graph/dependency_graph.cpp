@@ -136,6 +136,7 @@ int OVDependencyGraphImp::PrepareTasks(int) {
 
 int OVDependencyGraphImp::CreateRegionDependencyGraph(OV_LMRParameter* parameter, const std::string& templateName,
                                                       OVRef<OVDependencyGraph>& graph) {
+    if (!parameter) return EC_NULL_ARGUMENT;
     const auto chosen =
         OVRefCast<OV_LumoraSetting>(parameter->GetParameter(OV_LMRParameter::LumoraTemplatesKey, templateName));
     if (!chosen) return EC_TEMPLATE_NOT_FOUND;

@@ -46,6 +46,12 @@ void OV_ScaleImageStage::BindSetter() {
     });
 }
 
+template class OV_ModeListStage<OV_ColourConversionModeSetting>;
+template class OV_ModeListStage<OV_GrayscaleTransformationModeSetting>;
+template class OV_ModeListStage<OV_GrayscaleEnhancementModeSetting>;
+template class OV_ModeListStage<OV_BinarizationModeSetting>;
+template class OV_ModeListStage<OV_RegionPredetectionModeSetting>;
+
 OV_ConvertToGrayscaleStage::OV_ConvertToGrayscaleStage() : OV_ModeListStage(2, "ColourConversionModes") {}
 OV_TransformGrayscaleStage::OV_TransformGrayscaleStage() : OV_ModeListStage(3, "GrayscaleTransformationModes") {}
 OV_EnhanceGrayscaleStage::OV_EnhanceGrayscaleStage() : OV_ModeListStage(4, "GrayscaleEnhancementModes") {}

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <climits>
 
+#include "platform/base/errorcodes.h"
 #include "platform/base/hash.h"
 #include "platform/imaging/ov_transform.h"
 #include "platform/imaging/parameters/section_setting.h"
@@ -99,6 +100,8 @@ std::vector<OVRef<OVRegionObject>> RoiPredetectionSectionProcessor::FindRegions(
 
 int RoiPredetectionSectionProcessor::ExecuteSection(OVRef<OVRegionObject> region, OVRef<SectionResultUnitBase>& unit,
                                                     SectionOutputStruct* output, bool clearCache) {
+    if (!region || !output) return EC_NULL_ARGUMENT;
+    if (!GetTree()) return EC_VALUE_INVALID;
     unit = MakeOVRefOfObject<RoiPredetectionResultUnit>(
         CalcSectionUnitHashId(region.get()), region->GetSourceImageObject().get(), region->GetRegionImageInfo().get());
     int firstError = 0;

@@ -145,7 +145,7 @@ OVRef<DW_Base> PN_ColourImage::CalcData(const std::string& hashId, OVRegionObjec
 
 ColourImageSource PN_ColourImage::GetSettingsFor(const OVRegionObject& region) const {
     const OVRef<OVRegionImageInfo> info = region.GetRegionImageInfo();
-    return {info ? info->GetImage() : OVRef<OVMatrix>()};
+    return {info ? info->GetImage() : OVRef<OVMatrix>(), region.GetSourceImageObject()};
 }
 
 // The first step reads the region itself.

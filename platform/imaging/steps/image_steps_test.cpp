@@ -2,6 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <thread>
+#include <vector>
+
 #include "platform/imaging/parameters/image_stages.h"
 #include "platform/imaging/regions/data_cache.h"
 #include "testing/page_region.h"
@@ -37,6 +41,14 @@ protected:
         const auto setting = MakeOVRefOfObject<testing::SimpleTaskSetting>();
         for (const OVRef<OV_SectionBase>& section : setting->GetSections()) section->UpdateStage(mScaling);
         task->InitTaskSetting(static_cast<OV_TaskSettingBase*>(setting.get()), "WholeImage", name);
+
+        const OVRef<OVParameterTree> tree = task->GetTree(2);
+        ParameterNodeBase* above = tree->GetNodesFromMap(IRUT_TEXT_REMOVED_BINARY_IMAGE).at(0);
+        const auto shortLines =
+            MakeOVRefOfObject<PN_ShortLineSegments>(tree.get(), above, OV_ShortlineDetectionSetting(0), 1);
+        tree->PushBackNode(shortLines);
+        tree->PushBackNode(
+            MakeOVRefOfObject<PN_LineSegments>(tree.get(), shortLines.get(), OV_LineAssemblySetting(0), 1));
         return task;
     }
     template <class PN>
@@ -66,7 +78,11 @@ TEST_F(ImageSteps, ClearGreyPageIsNeverCopied) {
     EXPECT_EQ(GetEntity<PN_TextureRemovedBinaryImage>(IRUT_TEXTURE_REMOVED_BINARY_IMAGE, *page), binary);
     const auto textFiltered = GetEntity<PN_TextRemovedBinaryImage>(IRUT_TEXT_REMOVED_BINARY_IMAGE, *page);
     EXPECT_EQ(textFiltered->GetBinaryImage(), binary);
-    EXPECT_EQ(textFiltered->GetContourImgBeforeTextErased()->GetContourSet().size(), 14u * 10u);
+    const size_t squares = textFiltered->GetContourImgBeforeTextErased()->GetContourSet().size();
+    EXPECT_EQ(squares, 14u * 10u);
+    const OVRef<OVImgLineSet> lines = GetEntity<PN_LineSegments>(IRUT_LINE_SEGMENTS, *page);
+    EXPECT_EQ(lines->GetLinesVec().size(), 4 * squares);
+    EXPECT_EQ(lines, GetEntity<PN_ShortLineSegments>(IRUT_SHORT_LINES, *page));
 }
 
 TEST_F(ImageSteps, WeaveIsBlurredAway) {
@@ -93,6 +109,33 @@ TEST_F(ImageSteps, EqualStepsOfOtherTasksAndZonesShareOnePicture) {
     EXPECT_EQ(Get<PN_GrayscaleImage>(*mTask, IRUT_GRAYSCALE_IMAGE, *zone), grey);
     mPool.GetCacheManager().CleanAllCacheMap();
     EXPECT_EQ(grey->GetRefCount(), 1);
+}
+
+TEST_F(ImageSteps, ThreadsOfTwoTasksShareOnePicture) {
+    constexpr int kThreads = 8;
+    const auto page = MakePageRegion(MakePage(640, 480, OVMatrix::k8UC3));
+    std::vector<OVRef<OVMatrix>> binaries(kThreads);
+    std::vector<size_t> lineCounts(kThreads);
+    std::vector<std::thread> threads;
+    for (int i = 0; i < kThreads; ++i) {
+        threads.emplace_back([&, i] {
+            const testing::SimpleTask& task = i % 2 ? *mTask : *mOtherTask;
+            const auto lines = Get<PN_LineSegments>(task, IRUT_LINE_SEGMENTS, *page)->GetData(true);
+            lineCounts[i] = lines->GetEntityData(true)->GetLinesVec().size();
+            binaries[i] = Get<PN_BinaryImage>(task, IRUT_BINARY_IMAGE, *page)->GetData(true)->GetEntityData(true);
+        });
+    }
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_EQ(std::count(binaries.begin(), binaries.end(), binaries[0]), kThreads);
+    EXPECT_EQ(std::count(lineCounts.begin(), lineCounts.end(), 4u * 140u), kThreads);
+}
+
+TEST_F(ImageSteps, ContoursKnowThePagesTimeLimit) {
+    const auto page = MakePageRegion(MakePage(640, 480), 60000);
+    const OVRef<OVContourImg> contours = GetEntity<PN_Contours>(IRUT_CONTOURS, *page);
+    EXPECT_LE(contours->GetRemainTime(), 60000);
+    page->GetSourceImageObject()->RequestStop(-1);
+    EXPECT_TRUE(contours->IsNeedExiting());
 }
 
 TEST_F(ImageSteps, LargePageIsReducedButNotItsZones) {

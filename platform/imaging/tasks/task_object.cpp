@@ -1,7 +1,5 @@
 #include "platform/imaging/tasks/task_object.h"
 
-#include <utility>
-
 #include "platform/base/errorcodes.h"
 #include "platform/base/hash.h"
 #include "platform/imaging/parameters/image_stages.h"
@@ -37,31 +35,24 @@ std::vector<OV_BinarizationModeSetting> BinarizationModesOf(const OV_SectionBase
     return stage ? stage->GetBinarizationModes() : std::vector<OV_BinarizationModeSetting>(1);
 }
 
-// Adds the node, and answers null when the tree has such a step already.
-template <class Node, class... Args>
-Node* Push(OVParameterTree& tree, Args&&... args) {
-    auto node = MakeOVRefOfObject<Node>(&tree, std::forward<Args>(args)...);
-    return tree.PushBackNode(node) ? node.get() : nullptr;
-}
-
 PN_ColourImageAfterScaling* PushScaledColour(OVParameterTree& tree, const OV_TaskSettingBase& setting,
                                              const OV_SectionBase& section) {
     auto* stage = dynamic_cast<OV_ScaleImageStage*>(section.GetStage(1));
-    auto* colour = Push<PN_ColourImage>(tree);
-    return Push<PN_ColourImageAfterScaling>(tree, colour,
-                                            stage ? *stage->GetImageScaleSetting() : OV_ImageScaleSetting(IST_REDUCE),
-                                            setting.GetGlobalParameter()->GetImageDimension());
+    auto* colour = PushNode<PN_ColourImage>(tree);
+    return PushNode<PN_ColourImageAfterScaling>(
+        tree, colour, stage ? *stage->GetImageScaleSetting() : OV_ImageScaleSetting(IST_REDUCE),
+        setting.GetGlobalParameter()->GetImageDimension());
 }
 
 void PushContourChain(OVParameterTree& tree, PN_EnhancedGrayscaleImage* grey, const OV_BinarizationModeSetting& mode,
                       int threads) {
-    auto* binary = Push<PN_BinaryImage>(tree, grey, mode, threads);
+    auto* binary = PushNode<PN_BinaryImage>(tree, grey, mode, threads);
     if (!binary) return;
-    auto* texture = Push<PN_TextureDetectionResult>(tree, binary);
-    auto* plainGrey = Push<PN_TextureRemovedGrayscaleImage>(tree, texture);
-    auto* plainBinary = Push<PN_TextureRemovedBinaryImage>(tree, plainGrey, mode);
-    auto* contours = Push<PN_Contours>(tree, plainBinary, threads);
-    Push<PN_TextRemovedBinaryImage>(tree, contours);
+    auto* texture = PushNode<PN_TextureDetectionResult>(tree, binary);
+    auto* plainGrey = PushNode<PN_TextureRemovedGrayscaleImage>(tree, texture);
+    auto* plainBinary = PushNode<PN_TextureRemovedBinaryImage>(tree, plainGrey, mode);
+    auto* contours = PushNode<PN_Contours>(tree, plainBinary, threads);
+    PushNode<PN_TextRemovedBinaryImage>(tree, contours);
 }
 
 }  // namespace
@@ -103,13 +94,13 @@ OVRef<OVParameterTree> OV_CommonTaskObject::CreatePredetectRegionSectionTree(OV_
                                                                              OV_SectionBase* section) {
     if (!FindRegionPredetectionMode(*section)) {
         auto tree = MakeOVRefOfObject<OVParameterTree>(targetDefName, taskName, section->GetSection());
-        Push<PN_ColourImage>(*tree);
+        PushNode<PN_ColourImage>(*tree);
         return tree;
     }
     const OVRef<OVParameterTree> tree = CreateSectionPart2TreeBeforeBinNodes(setting, targetDefName, taskName, section);
     for (ParameterNodeBase* node : std::vector(tree->GetNodesFromMap(IRUT_ENHANCED_GRAYSCALE_IMAGE))) {
-        Push<PN_BinaryImage>(*tree, static_cast<PN_EnhancedGrayscaleImage*>(node), BinarizationModesOf(*section)[0],
-                             setting->GetMaxThreadsInOneTask());
+        PushNode<PN_BinaryImage>(*tree, static_cast<PN_EnhancedGrayscaleImage*>(node), BinarizationModesOf(*section)[0],
+                                 setting->GetMaxThreadsInOneTask());
     }
     return tree;
 }
@@ -137,13 +128,13 @@ OVRef<OVParameterTree> OV_CommonTaskObject::CreateSectionPart2TreeBeforeBinNodes
         transformations.emplace_back(isInverted ? GTM_INVERTED : GTM_ORIGINAL);
     }
     for (const OV_ColourConversionModeSetting& colourMode : ColourModesOf(*section)) {
-        auto* grey = Push<PN_GrayscaleImage>(*tree, scaled, colourMode);
+        auto* grey = PushNode<PN_GrayscaleImage>(*tree, scaled, colourMode);
         if (!grey) continue;
         for (const OV_GrayscaleTransformationModeSetting& mode : transformations) {
-            auto* transformed = Push<PN_TransformedGrayscaleImage>(*tree, grey, mode);
+            auto* transformed = PushNode<PN_TransformedGrayscaleImage>(*tree, grey, mode);
             if (!transformed) continue;
             for (const OV_GrayscaleEnhancementModeSetting& enhancement : EnhancementModesOf(*section)) {
-                Push<PN_EnhancedGrayscaleImage>(*tree, transformed, enhancement);
+                PushNode<PN_EnhancedGrayscaleImage>(*tree, transformed, enhancement);
             }
         }
     }

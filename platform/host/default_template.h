@@ -1,0 +1,7 @@
+#pragma once
+
+namespace orvane::host {
+
+extern const char* const kDefaultTemplate;  // reads every format
+
+}  // namespace orvane::host

@@ -1,0 +1,140 @@
+#include "platform/host/reader_session.h"
+
+#include <chrono>
+
+#include "main/lvx_main/entry/barcode_result.h"
+#include "platform/base/errorcodes.h"
+#include "platform/imaging/img_io_module_loader.h"
+#include "platform/imaging/parameters/mode_list.h"
+#include "platform/imaging/regions/source_image_object.h"
+
+namespace orvane::host {
+namespace {
+
+// The items of all tasks of a page, and the first code that tells of trouble.
+struct PageOutput {
+    std::vector<OVRef<LMRItemBase>> items;
+    int code = EC_OK;
+    std::string imageId, error;
+};
+
+PageOutput Collect(const std::vector<OVRef<OVROIDefOutput>>& outputs, int code) {
+    PageOutput page;
+    page.code = code;
+    for (const OVRef<OVROIDefOutput>& output : outputs) {
+        for (int i = 0; i < output->GetOutputCount(); ++i) {
+            const OVTaskOutput& task = *output->GetTaskOutput(i);
+            page.items.insert(page.items.end(), task.GetItems().begin(), task.GetItems().end());
+            if (page.code == EC_OK) page.code = task.GetTaskCode();
+        }
+    }
+    const OVRef<OVRegionObject> region = outputs.empty() ? nullptr : outputs.front()->GetRegionObject();
+    const OVRef<OVSourceImageObject> source = region ? region->GetSourceImageObject() : nullptr;
+    if (!source) return page;
+    page.imageId = source->GetHashID();
+    for (const ErrorCodeInfo& info : source->GetErrorCodeInfos()) {
+        if (page.code == EC_OK) page.code = info.code;
+        page.error += (page.error.empty() ? "stopped in " : ", ") + info.taskName + "/" + info.sectionTypeName + "/" +
+                      info.nodeName;
+    }
+    return page;
+}
+
+struct FileReading {
+    std::function<int(const OVRef<OVMatrix>& image, int page)> readPage;
+    int firstError = EC_OK;
+};
+
+int OnPage(void* context, const unsigned char* dib, int length, int pageIndex, int*, int, int) {
+    constexpr int kAsStored = 0;
+    auto& reading = *static_cast<FileReading*>(context);
+    const auto image = MakeOVRefOfObject<OVMatrix>();
+    int code = EC_OK;
+    if (!dib || OVMatrix::GetMatrixByDIB(dib, length, code, kAsStored, *image) != EC_OK || image->empty()) {
+        code = EC_NO_SOURCE_IMAGE;
+    } else {
+        code = reading.readPage(image, pageIndex);
+    }
+    if (reading.firstError == EC_OK) reading.firstError = code;
+    return EC_OK;  // the other pages are read all the same
+}
+
+}  // namespace
+
+int ReaderSession::AttachTask(const std::string& targetDefName, OVTargetTaskSetting& task) {
+    int code = EC_OK;
+    OV_TaskSettingBase* setting = nullptr;
+    mExports.LVX_ReadTaskSetting(mParameter.get(), &task, &code, &setting);
+    if (code != EC_OK) return code;
+    const OVRef<OV_TaskObjectBase> object(mExports.LVX_CreateTaskAlgEntity());
+    if (!object) return EC_VALUE_INVALID;
+    object->release();  // the reference that came with it
+    object->SetDataManagerPool(&mPool);
+    task.SetTaskObject(object);
+    return object->InitTaskSetting(setting, targetDefName, task.GetTaskName());
+}
+
+int ReaderSession::Open(const std::string& settings, const std::string& templateName, std::string& message) {
+    mExports.LVX_SetLog(0, 0);
+    mParameter = MakeOVRefOfObject<OV_LMRParameter>();
+    int code = mParameter->InitParameterFromString(settings);
+    const std::string name = templateName.empty() ? mParameter->GetFirstLMRName() : templateName;
+    if (!IsSettingFailure(code)) {
+        code = OVDependencyGraphImp::CreateRegionDependencyGraph(mParameter.get(), name, mGraph);
+        if (code != EC_OK) {
+            message = name + ": " + OB_GetErrorString(code);
+            return code;
+        }
+        char text[1] = "";  // the parameter tells it as well
+        code = mExports.LVX_CreateParameters(mParameter.get(), name.c_str(), text, sizeof(text));
+    }
+    message = mParameter->GetErrorString();
+    if (IsSettingFailure(code)) return code;
+
+    mGraph->SetDataManagerPool(&mPool);
+    mGraph->SetResultItemCreator(mExports.LVX_CreateBarcodeResultItem);
+    for (const auto& [targetDefName, node] : mGraph->GetTargetDefNodesMap()) {
+        for (const auto& [taskName, task] : node->GetTargetDefSetting()->GetTaskMap()) {
+            const int attached = AttachTask(targetDefName, *task);
+            if (attached != EC_OK) {
+                message = taskName + ": " + OB_GetErrorString(attached);
+                return attached;
+            }
+        }
+        if (OVReferenceFilter* filter = node->GetReferenceFilter()) {
+            mExports.LVX_CreateTargetRoiDefConditionFilter(filter);
+        }
+    }
+    const int prepared = mGraph->PrepareTasks(-1);
+    return prepared == EC_OK ? code : prepared;
+}
+
+int ReaderSession::ReadPage(const OVRef<OVMatrix>& image, int page, const PageReader& onPage) {
+    const auto start = std::chrono::steady_clock::now();
+    OVSemaphore semaphore;
+    std::vector<OVRef<OVROIDefOutput>> outputs;
+    const int code = RunRegionDependencyGraph(*mGraph, image, semaphore, outputs);
+    const PageOutput output = Collect(outputs, code);
+    const auto time = std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - start);
+    const ResultImpBase base(output.imageId, static_cast<uint64_t>(time.count()), output.code, output.error);
+    const OVRef<ResultImpBase> result(mExports.LVX_CreateDecodedBarcodesResult(&output.items, &base));
+    mPool.GetCacheManager().CleanAllCacheMap();
+    if (!result) return EC_VALUE_INVALID;
+    result->release();  // the reference that came with it
+    onPage(page, static_cast<const lvx::CDecodedBarcodesResult&>(*result->GetCProductResultPtr()));
+    return output.code == EC_TIMEOUT && !output.items.empty() ? EC_OK : output.code;
+}
+
+int ReaderSession::ReadFile(const std::string& file, const PageReader& onPage) {
+    FileReading reading;
+    reading.readPage = [this, &onPage](const OVRef<OVMatrix>& image, int page) {
+        return ReadPage(image, page, onPage);
+    };
+    unsigned pageCount = 0;
+    const int code = LVXImgIOModuleLoader::m_Instance.LVX_DecodeFile(file.c_str(), &reading, nullptr, OnPage, nullptr,
+                                                                     &pageCount, nullptr, 0);
+    if (code != EC_OK) return code;
+    return pageCount == 0 ? EC_NO_SOURCE_IMAGE : reading.firstError;
+}
+
+}  // namespace orvane::host

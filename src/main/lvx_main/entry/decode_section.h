@@ -1,0 +1,35 @@
+#pragma once
+
+#include <vector>
+
+#include "pipeline/decoded_barcode.h"
+#include "pipeline/localized_barcode_object.h"
+#include "platform/imaging/regions/phase_cache.h"
+#include "platform/imaging/sections/section_processor.h"
+#include "settings/task_setting.h"
+
+namespace orvane::lvx {
+
+// Reads one localized zone and publishes what it holds.
+class BarcodeDecodeSectionProcesser : public OVSectionProcessorBase {
+public:
+    using OVSectionProcessorBase::OVSectionProcessorBase;
+    int ExecuteSection(OVRef<OVRegionObject> region, OVRef<SectionResultUnitBase>& unit, SectionOutputStruct* output,
+                       bool clearCache) override;
+
+    // False when a barcode that was published already covers the zone.
+    bool NeedDecodeZone(OVRef<SourceImagePhaseCache> phaseCache, const LVX_CodeArea& zone, SectionOutputStruct* output);
+    void ClearDecodeSectionCache(const OVRef<OVRegionObject>& region,
+                                 const std::vector<OVRef<OVRegionObject>>& elements);
+    LVX_BarcodeReaderTaskSetting& GetBarcodeTask() const {
+        return static_cast<LVX_BarcodeReaderTaskSetting&>(*GetTaskSetting());
+    }
+
+private:
+    struct Call;
+    OVRef<DecodeBarcodeObject> DecodeZone(const Call& call, bool clearCache);
+    void Publish(const Call& call, const OVRef<DecodeBarcodeObject>& barcode);
+    void TakeOver(const DecodeBarcodeObject& barcode, SectionOutputStruct& output);
+};
+
+}  // namespace orvane::lvx

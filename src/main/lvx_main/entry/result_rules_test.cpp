@@ -1,0 +1,156 @@
+#include <gtest/gtest.h>
+
+#include <climits>
+
+#include "main/lvx_main/entry/candidate_choice.h"
+#include "main/lvx_main/entry/linear_result_merge.h"
+#include "main/lvx_main/entry/result_dedup.h"
+#include "main/lvx_main/entry/result_validation.h"
+#include "platform/imaging/ov_transform.h"
+
+// What becomes of a zone's and a page's results before the application sees them.
+namespace orvane::lvx {
+namespace {
+
+struct Barcode {
+    uint64_t format;
+    std::string text;
+    int confidence = 90;
+    OVRect_<int> box{0, 0, 100, 40};
+};
+
+OVRef<DecodeBarcodeObject> Make(const Barcode& b) {
+    using matrixcore::ResultPoint;
+    std::vector<OVRef<ResultPoint>> points;
+    const int right = b.box.x + b.box.width, bottom = b.box.y + b.box.height;
+    for (const auto& [x, y] : {std::pair{b.box.x, b.box.y}, {right, b.box.y}, {right, bottom}, {b.box.x, bottom}}) {
+        points.push_back(MakeOVRefOfObject<ResultPoint>(x, y));
+    }
+    OVRef<matrixcore::Result> result =
+        MakeOVRefOfObject<matrixcore::Result>(b.text, OVRef<OVArray<unsigned char>>(), OVRef<OVArray<unsigned char>>(),
+                                              points, b.format, 2, b.box.width, b.box.height, 0);
+    result->confidence = b.confidence;
+    static constexpr double kIdentity[9] = {1, 0, 0, 0, 1, 0, 0, 0, 1};
+    auto info = MakeOVRefOfObject<OVRegionImageInfo>(OVRef<OVMatrix>(), kIdentity);
+    return MakeOVRefOfObject<DecodeBarcodeObject>(info, result, false);
+}
+
+SectionOutputStruct MakeOutput(const std::vector<Barcode>& barcodes) {
+    SectionOutputStruct output("", nullptr, nullptr);
+    for (const Barcode& barcode : barcodes) output.PushBackSectionResult(OST_DECODING, Make(barcode));
+    return output;
+}
+
+std::vector<std::string> TextsOf(const SectionOutputStruct& output) {
+    std::vector<std::string> texts;
+    for (const OVRef<OVRegionObject>& result : output.GetSectionResults(OST_DECODING)) {
+        texts.push_back(dynamic_cast<const DecodeBarcodeObject&>(*result).payload.text);
+    }
+    return texts;
+}
+
+using Texts = std::vector<std::string>;
+
+TEST(CandidateChoice, PicksTheBestSupportedResult) {
+    struct Case {
+        const char* name;
+        std::vector<Barcode> candidates;
+        int zoneGroups;
+        const char* text;
+    };
+    for (const Case& c : std::vector<Case>{
+             {"two agree",
+              {{BF_CODE_128, "BBBB", 90}, {BF_CODE_128, "AAAA", 90}, {BF_CODE_128, "AAAA", 90}},
+              1,
+              "AAAA"},
+             {"surest", {{BF_CODE_128, "AAAA", 40}, {BF_CODE_128, "BBBB", 90}}, 1, "BBBB"},
+             {"Industrial 2 of 5 in a Code 39", {{BF_INDUSTRIAL_25, "1234", 80}, {BF_CODE_39, "XY", 60}}, 1, "XY"},
+             {"PDF417 without agreement", {{BF_PDF417, "first", 40}, {BF_PDF417, "second", 90}}, BFG_PDF417, "first"},
+             {"PDF417 beyond doubt", {{BF_PDF417, "first", 40}, {BF_PDF417, "second", 100}}, BFG_PDF417, "second"},
+         }) {
+        std::vector<OVRef<LVXDecodeResultAndTransformMat>> records;
+        for (const Barcode& candidate : c.candidates) {
+            records.push_back(MakeOVRefOfObject<LVXDecodeResultAndTransformMat>());
+            records.back()->result = Make(candidate);
+        }
+        const auto chosen = ChooseCandidateResult(records, BarcodeFormatContainer(c.zoneGroups));
+        EXPECT_EQ(chosen->result->payload.text, c.text) << c.name;
+    }
+}
+
+TEST(ResultValidation, FollowsTaskAndSpecification) {
+    const auto validate = [](const Barcode& barcode, const std::vector<std::string>& formats, auto&& change) {
+        LVX_BarcodeReaderTaskSetting task;
+        task.SetBarcodeFormatIds(formats);
+        for (LVX_BarcodeFormatSpecification* specification : task.GetFormatSpecifications()) change(*specification);
+        const auto object = Make(barcode);
+        const int answer = ValidateDecodedBarcode(*object, task);
+        EXPECT_EQ(ValidateDecodedBarcode(*object, task), VA_SHORT_OR_REPEATED);
+        return answer;
+    };
+    const auto nothing = [](LVX_BarcodeFormatSpecification&) {};
+    EXPECT_EQ(validate({BF_QR_CODE, "a"}, {"BF_QR_CODE"}, nothing), VA_ACCEPTED);
+    EXPECT_EQ(validate({BF_QR_CODE, "a"}, {"BF_CODE_39"}, nothing), VA_REFUSED);
+    EXPECT_EQ(validate({BF_CODE_39, "ab"}, {"BF_CODE_39"}, nothing), VA_SHORT_OR_REPEATED);
+    EXPECT_EQ(validate({BF_TWO_DIGIT_ADD_ON, "12"}, {"BF_EAN_13"}, nothing), VA_ACCEPTED);
+    EXPECT_EQ(validate({BF_EAN_13, "0123456789012"}, {"BF_UPC_A"}, nothing), VA_REFUSED);
+    EXPECT_EQ(validate({BF_QR_CODE, "a", 29}, {"BF_QR_CODE"}, nothing), VA_REFUSED);
+    const auto digits = [](LVX_BarcodeFormatSpecification& s) { s.SetBarcodeTextRegExPattern("[0-9]+"); };
+    EXPECT_EQ(validate({BF_QR_CODE, "12a"}, {"BF_QR_CODE"}, digits), VA_REFUSED);
+    EXPECT_EQ(validate({BF_QR_CODE, "12"}, {"BF_QR_CODE"}, digits), VA_ACCEPTED);
+    const auto wide = [](LVX_BarcodeFormatSpecification& s) { s.widthToHeightRatioBounds = {{3.f, 4.f}}; };
+    EXPECT_EQ(validate({BF_QR_CODE, "12"}, {"BF_QR_CODE"}, wide), VA_REFUSED);
+}
+
+TEST(ResultDedup, LeavesOneResultOnEachPlaceInOrder) {
+    LVX_BarcodeReaderTaskSetting task;
+    auto output = MakeOutput({{BF_QR_CODE, "lower left", 90, {0, 500, 100, 100}},
+                              {BF_QR_CODE, "upper right", 90, {500, 10, 100, 100}},
+                              {BF_QR_CODE, "upper left", 90, {0, 0, 100, 100}},
+                              {BF_QR_CODE, "weak", 50, {5, 5, 90, 90}},
+                              {BF_QR_CODE, "surest", 95, {500, 500, 100, 100}}});
+    CleanAndOrderResults(output, task);
+    EXPECT_EQ(TextsOf(output), (Texts{"surest", "upper left", "upper right", "lower left"}));
+
+    auto addOn = MakeOutput({{BF_EAN_13, "4006381333931", 90}, {BF_TWO_DIGIT_ADD_ON, "12", 90, {60, 5, 30, 30}}});
+    CleanAndOrderResults(addOn, task);
+    EXPECT_EQ(TextsOf(addOn), Texts{"4006381333931"});
+
+    auto huge = MakeOutput({{BF_QR_CODE, "a", 90, {0, 0, 60000, 60000}}, {BF_QR_CODE, "b", 91, {0, 0, 50000, 50000}}});
+    CleanAndOrderResults(huge, task);
+    EXPECT_EQ(TextsOf(huge), Texts{"b"});
+}
+
+TEST(LinearResultMerge, JoinsPartsAndAddOns) {
+    constexpr int kWidth = 400, kHeight = 200;
+    const auto binary = MakeOVRefOfObject<OVMatrix>(kHeight, kWidth, OVMatrix::k8U);
+    for (int y = 0; y < kHeight; ++y) {
+        for (int x = 0; x < kWidth; x += 4) binary->ptr(y)[x] = binary->ptr(y)[x + 1] = 255;
+    }
+    struct Case {
+        const char* name;
+        std::vector<Barcode> results;
+        Texts texts;
+    };
+    for (const Case& c : std::vector<Case>{
+             {"bars between two parts",
+              {{BF_CODE_128, "abcd", 70, {0, 0, 200, 30}}, {BF_CODE_128, "abcd", 80, {0, 60, 200, 30}}},
+              {"abcd"}},
+             {"two codes side by side",
+              {{BF_CODE_128, "abcd", 70, {0, 0, 100, 30}}, {BF_CODE_128, "abcd", 80, {200, 0, 100, 30}}},
+              {"abcd", "abcd"}},
+             {"add-on; the same number on the spot and elsewhere",
+              {{BF_EAN_13, "4006381333931", 90, {0, 0, 190, 60}},
+               {BF_FIVE_DIGIT_ADD_ON, "51234", 90, {200, 10, 100, 50}},
+               {BF_EAN_13, "4006381333931", 60, {2, 10, 180, 40}},
+               {BF_QR_CODE, "4006381333931", 90, {0, 100, 60, 60}}},
+              {"4006381333931-51234", "4006381333931"}},
+         }) {
+        auto output = MakeOutput(c.results);
+        MergeLinearResults(binary, OVTransform::GetIdentityMatrix(), &output);
+        EXPECT_EQ(TextsOf(output), c.texts) << c.name;
+    }
+}
+
+}  // namespace
+}  // namespace orvane::lvx

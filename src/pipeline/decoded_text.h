@@ -1,0 +1,14 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "main/lvx_img_readbarcode/result.h"
+
+namespace orvane::lvx {
+
+// Decoded bytes as UTF-8, each stretch by the character set of its segment; bytes before the first segment are
+// ISO-8859-1. One stretch that can't be converted replaces the whole text by a warning.
+std::string ConvertTextByECISegments(const std::string& text, std::vector<matrixcore::ECISegment> segments);
+
+}  // namespace orvane::lvx

@@ -1,0 +1,117 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <thread>
+#include <utility>
+#include <vector>
+
+#include "pipeline/scaled_image_step.h"
+#include "pipeline/zone_steps.h"
+#include "platform/imaging/regions/data_cache.h"
+#include "platform/imaging/regions/source_image_object.h"
+#include "platform/imaging/steps/parameter_tree.h"
+#include "settings/barcode_format.h"
+#include "settings/mode_values.h"
+
+namespace orvane::lvx {
+namespace {
+
+constexpr double kIdentity[9] = {1, 0, 0, 0, 1, 0, 0, 0, 1};
+
+// A tree over a white page with one black square from 100 to 199.
+class StepNodes : public ::testing::Test {
+protected:
+    void SetUp() override {
+        for (int y = 100; y < 200; ++y) std::fill_n(page->ptr(y) + 100, 100, 0);
+        tree->Attach(&pool, nullptr);
+        colour = Push<PN_ColourImage>();
+        scaledColour = Push<PN_ColourImageAfterScaling>(colour, OV_ImageScaleSetting(IST_NONE), 0);
+        gray = Push<PN_GrayscaleImage>(scaledColour, OV_ColourConversionModeSetting());
+        transformedGray = Push<PN_TransformedGrayscaleImage>(gray, OV_GrayscaleTransformationModeSetting());
+    }
+    template <class PN, class... Args>
+    PN* Push(Args&&... args) {
+        const auto node = MakeOVRefOfObject<PN>(tree.get(), std::forward<Args>(args)...);
+        EXPECT_TRUE(tree->PushBackNode(node));
+        return node.get();
+    }
+
+    OVRef<OVMatrix> page = MakeOVRefOfObject<OVMatrix>(400, 400, OVMatrix::k8U, 255);
+    OVRef<OVRegionImageInfo> info = MakeOVRefOfObject<OVRegionImageInfo>(page, kIdentity);
+    OVRef<OVSourceImageObject> source = MakeOVRefOfObject<OVSourceImageObject>(page, 0);
+    OVDataManagerPool pool;
+    OVRef<OVParameterTree> tree = MakeOVRefOfObject<OVParameterTree>("roi", "task", 1);
+    PN_ColourImage* colour;
+    PN_ColourImageAfterScaling* scaledColour;
+    PN_GrayscaleImage* gray;
+    PN_TransformedGrayscaleImage* transformedGray;
+};
+
+TEST_F(StepNodes, ManyReadersShareOneCodeImage) {
+    auto* resisted =
+        Push<PN_DeformationResistedBarcodeImage>(transformedGray, DeformationResistingModeSetting(DRM_SKIP), nullptr);
+    auto* complemented = Push<PN_ComplementedBarcodeImage>(resisted, BarcodeComplementModeSetting(BCM_SKIP));
+    auto* scaled = Push<PN_ScaleBarcodeImage>(complemented, BarcodeScaleModeSetting(BSM_AUTO));
+
+    LVX_CodeArea area(400, 400);
+    area.SetVertices({{{100, 100}, {199, 100}, {199, 199}, {100, 199}}});
+    area.moduleSize = 2;
+    area.formats.AddFormats(BFG_QR);
+    const auto barcode = MakeOVRefOfObject<LocalizedBarcodeObject>(area, BF_ALL, info, 2);
+    barcode->SetSourceImageObject(source);
+
+    std::vector<OVRef<DW_ScaleBarcodeImage>> units(8);
+    std::vector<std::thread> readers;
+    for (auto& unit : units) {
+        readers.emplace_back([&] { unit = scaled->GetData(barcode.get(), nullptr, true); });
+    }
+    for (std::thread& reader : readers) reader.join();
+    ASSERT_TRUE(units[0]);
+    for (const auto& unit : units) EXPECT_EQ(unit, units[0]);
+    EXPECT_GT(units[0]->GetImageData()->GetWidth(), 200);
+
+    const auto cut = resisted->GetData(barcode.get(), nullptr, true);
+    EXPECT_EQ(cut->GetData(false)->GetEntityData(false)->complementUses, 1);
+    const auto corrected = complemented->GetData(barcode.get(), nullptr, true);
+    EXPECT_EQ(corrected->GetData(false)->GetEntityData(false)->scaleUses, 1);
+    EXPECT_EQ(corrected->GetLocation().points[0], (OVPoint_<int>{10, 10}));
+}
+
+TEST_F(StepNodes, OtherModesMakeOtherData) {
+    const DeformationResistingModeSetting skip(DRM_SKIP), general(DRM_GENERAL);
+    const auto* plain = Push<PN_DeformationResistedBarcodeImage>(transformedGray, skip, nullptr);
+    const auto* straightened = Push<PN_DeformationResistedBarcodeImage>(transformedGray, general, nullptr);
+    EXPECT_NE(plain->GetNodeHashId(), straightened->GetNodeHashId());
+}
+
+TEST_F(StepNodes, RegionsGetTheirLocalizedBarcodes) {
+    const OV_BinarizationModeSetting binarization;
+    auto* enhanced = Push<PN_EnhancedGrayscaleImage>(transformedGray, OV_GrayscaleEnhancementModeSetting());
+    auto* binary = Push<PN_BinaryImage>(enhanced, binarization, 1);
+    auto* texture = Push<PN_TextureDetectionResult>(binary);
+    auto* untexturedGray = Push<PN_TextureRemovedGrayscaleImage>(texture);
+    auto* untexturedBinary = Push<PN_TextureRemovedBinaryImage>(untexturedGray, binarization);
+    auto* contours = Push<PN_Contours>(untexturedBinary, 1);
+    auto* textRemoved = Push<PN_TextRemovedBinaryImage>(contours);
+    auto* shortLines = Push<PN_ShortLineSegments>(textRemoved, OV_ShortlineDetectionSetting(0), 1);
+    auto* lines = Push<PN_LineSegments>(shortLines, OV_LineAssemblySetting(0), 1);
+    auto* zones = Push<PN_CandidateBarcodeZones>(lines, LocalizationModeSetting(LM_CONNECTED_BLOCKS), BF_ALL, nullptr);
+    auto* barcodes = Push<PN_TypedBarcodeZones>(zones, BF_ALL, nullptr);
+
+    const auto region = MakeOVRefOfObject<OVRegionObject>();
+    region->InitOVRegionObject(info, OV_Quad({{{0, 0}, {399, 0}, {399, 399}, {0, 399}}}));
+    region->SetSourceImageObject(source);
+    const auto record = MakeOVRefOfObject<LVX_CodeAreaDecoder>();
+    record->regionObject = region;
+    record->sourceImageObject = source;
+
+    const auto found = barcodes->GetData(region.get(), record.get(), true);
+    ASSERT_TRUE(found);
+    ASSERT_EQ(found->GetCount(), 1);
+    const CQuadrilateral location = found->GetLocalizedBarcode(0)->GetLocation();
+    EXPECT_EQ(location.points[0], (OVPoint_<int>{100, 100}));
+    EXPECT_EQ(location.points[2], (OVPoint_<int>{199, 199}));
+}
+
+}  // namespace
+}  // namespace orvane::lvx

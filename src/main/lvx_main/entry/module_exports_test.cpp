@@ -43,6 +43,13 @@ TEST(ModuleExports, TaskSettingsAreReadByName) {
     }
 }
 
+TEST(ModuleExports, TaskObjectIsRetainedForTheCaller) {
+    const OVRef<OV_TaskObjectBase> task(LVX_CreateTaskAlgEntity());
+    ASSERT_TRUE(task);
+    EXPECT_EQ(task->GetRefCount(), 2);
+    task->release();
+}
+
 TEST(ModuleExports, FailureIsTold) {
     OV_LMRParameter parameter;
     ASSERT_EQ(parameter.InitParameterFromString(R"({"TargetROIDefOptions": [{"Name": "page", "Tasks": ["a"]}],

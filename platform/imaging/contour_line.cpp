@@ -7,24 +7,20 @@ namespace orvane {
 namespace {
 
 // Distances on one side of a line.
-class SideDistances {
-public:
-    void Add(double distance, int32_t point) {
-        ++mCount;
-        mSum += distance;
-        if (distance <= mLargest) return;
-        mLargest = distance;
-        mFarthest = point;
+struct SideDistances {
+    float sum = 0, largest = 0;
+    int32_t count = 0, farthest = -1;
+
+    void Add(float distance, int32_t point) {
+        ++count;
+        sum += distance;
+        if (distance <= largest) return;
+        largest = distance;
+        farthest = point;
     }
-    uint8_t Mean() const { return mCount == 0 ? 0 : ToByte(mSum / mCount); }
-    uint8_t Largest() const { return ToByte(mLargest); }
-    int32_t FarthestPoint() const { return mFarthest; }
-
-private:
-    static uint8_t ToByte(double distance) { return static_cast<uint8_t>(std::min(distance + 0.5, 255.0)); }
-
-    double mSum = 0, mLargest = 0;
-    int32_t mCount = 0, mFarthest = -1;
+    uint8_t Mean() const { return count == 0 ? 0 : ToByte(sum / static_cast<float>(count)); }
+    uint8_t Largest() const { return ToByte(largest); }
+    static uint8_t ToByte(float distance) { return static_cast<uint8_t>(std::min(distance + 0.5f, 255.0f)); }
 };
 
 }  // namespace
@@ -56,26 +52,32 @@ void OV_ContourLine::MeasureDeviation(ContourPoints contour) {
     if (mStartIndex < 0 || mEndIndex < 0 || std::max(mStartIndex, mEndIndex) >= static_cast<int>(contour.size()))
         return;
 
-    const double x = double(mSecond.x) - mFirst.x, y = double(mSecond.y) - mFirst.y, length = std::hypot(x, y);
+    const float x = mSecond.x - mFirst.x, y = mSecond.y - mFirst.y, length = std::sqrt(x * x + y * y);
     if (length == 0) return;
-    const double unitX = x / length, unitY = y / length;
+    const float unitX = x / length, unitY = y / length;
     SideDistances positive, negative;
-    int point = mStartIndex;
-    for (int left = mPointCount; left > 0; --left) {
-        const double distance = unitX * (contour[point].y - mFirst.y) - unitY * (contour[point].x - mFirst.x);
-        if (distance >= 0) {
-            positive.Add(distance, point);
-        } else {
-            negative.Add(-distance, point);
+    const auto addPoints = [&](int32_t first, int32_t last) {
+        for (int32_t i = first; i <= last; ++i) {
+            const float distance = unitX * (contour[i].y - mFirst.y) - unitY * (contour[i].x - mFirst.x);
+            if (distance >= 0) {
+                positive.Add(distance, i);
+            } else {
+                negative.Add(-distance, i);
+            }
         }
-        if (++point == static_cast<int>(contour.size())) point = 0;
+    };
+    if (mStartIndex <= mEndIndex) {
+        addPoints(mStartIndex, mEndIndex);
+    } else {
+        addPoints(mStartIndex, static_cast<int32_t>(contour.size()) - 1);
+        addPoints(0, mEndIndex);
     }
     deviation.meanPositive = positive.Mean();
     deviation.maxPositive = positive.Largest();
-    deviation.positiveSplitIndex = positive.FarthestPoint();
+    deviation.positiveSplitIndex = positive.farthest;
     deviation.meanNegative = negative.Mean();
     deviation.maxNegative = negative.Largest();
-    deviation.negativeSplitIndex = negative.FarthestPoint();
+    deviation.negativeSplitIndex = negative.farthest;
 }
 
 void OV_ContourLine::ReverseLine() {

@@ -32,7 +32,7 @@ private:
     float mX, mY, mAlongX, mAlongY, mLength;
 };
 
-// A piece between two contour points. The end index leaves the contour's range when the piece runs over its last point.
+// Between two points of the unrolled contour.
 struct Piece {
     int32_t start, end;
     int pointCount() const { return end - start + 1; }
@@ -48,6 +48,7 @@ public:
         if (static_cast<int>(contour.size()) < mLimits.leastContourPoints) return;
         mContour = contour;
         CollectCorners();
+        UnrollContour(ChooseStart());
         CutIntoPieces();
         for (Piece& piece : mPieces) MoveEndsOffCorners(piece);
         if (mLimits.joinStraight) JoinNeighbours();
@@ -57,25 +58,23 @@ public:
 private:
     struct Corner {
         Point point;
-        int32_t index;  // in the contour
+        int32_t index;  // in the contour, later in the unrolled one
     };
 
     int pointCount() const { return static_cast<int>(mContour.size()); }
-    const Point& At(int32_t index) const {  // the contour is closed
-        while (index >= pointCount()) index -= pointCount();
-        return mContour[index];
-    }
+    const Point& At(int32_t index) const { return mUnrolled[index]; }
 
     // Only where the contour turns can it be farthest from a line.
     void CollectCorners() {
         mCorners.clear();
-        Point before = mContour.back();
+        Point before = mContour.back(), here = mContour.front();
         for (int32_t i = 0; i < pointCount(); ++i) {
-            const Point &here = mContour[i], &next = At(i + 1);
+            const Point next = mContour[i + 1 < pointCount() ? i + 1 : 0];
             if (next.x - here.x != here.x - before.x || next.y - here.y != here.y - before.y) {
                 mCorners.push_back({here, i});
             }
             before = here;
+            here = next;
         }
     }
 
@@ -92,37 +91,48 @@ private:
         return farthest;
     }
 
+    static constexpr int kLongContour = 20000;  // points
+    bool isLong() const { return pointCount() > kLongContour; }
+
+    int ChooseStart() const { return isLong() ? 0 : FindFarthestFrom(FindFarthestFrom(0)); }
+
+    // Two rounds of the contour from that corner on, so that no piece runs over the end.
+    void UnrollContour(int startCorner) {
+        mStart = mCorners[startCorner].index;
+        mUnrolled.resize(2 * mContour.size());
+        for (int round : {0, 1}) {
+            std::rotate_copy(mContour.begin(), mContour.begin() + mStart, mContour.end(),
+                             mUnrolled.begin() + round * pointCount());
+        }
+        std::rotate(mCorners.begin(), mCorners.begin() + startCorner, mCorners.end());
+        for (Corner& corner : mCorners) {
+            corner.index -= mStart;
+            if (corner.index < 0) corner.index += pointCount();
+        }
+        mCorners.push_back({mCorners.front().point, pointCount()});
+    }
+
     void CutIntoPieces() {
-        constexpr int kLongContour = 20000, kPieceOfLongContour = 4096;
-        mPieces.clear();
-        mKeptCorners.clear();
-        if (mCorners.empty()) return;
-        if (pointCount() > kLongContour) {  // bounds the work on a contour that winds through the whole picture
-            CloseCorners();
-            const int last = static_cast<int>(mCorners.size()) - 1;
+        constexpr int kPieceOfLongContour = 4096;
+        const int last = static_cast<int>(mCorners.size()) - 1;
+        mKeptCorners.assign(1, 0);
+        if (isLong()) {  // bounds the work on a contour that winds through the whole picture
             for (int first = 0; first < last; first += kPieceOfLongContour) {
                 Simplify(first, std::min(first + kPieceOfLongContour, last));
             }
         } else {
-            const int start = FindFarthestFrom(FindFarthestFrom(0));
-            std::rotate(mCorners.begin(), mCorners.begin() + start, mCorners.end());
-            for (size_t i = mCorners.size() - start; i < mCorners.size(); ++i) mCorners[i].index += pointCount();
-            CloseCorners();
             const int opposite = FindFarthestFrom(0);
             Simplify(0, opposite);
-            Simplify(opposite, static_cast<int>(mCorners.size()) - 1);
+            Simplify(opposite, last);
         }
+        mPieces.clear();
         for (size_t i = 0; i + 1 < mKeptCorners.size(); ++i) {
-            const int32_t start = mCorners[mKeptCorners[i]].index, end = mCorners[mKeptCorners[i + 1]].index;
-            if (start < end) mPieces.push_back({start, end});
+            mPieces.push_back({mCorners[mKeptCorners[i]].index, mCorners[mKeptCorners[i + 1]].index});
         }
     }
 
-    void CloseCorners() { mCorners.push_back({mCorners.front().point, mCorners.front().index + pointCount()}); }
-
     // Keeps the corners that straight pieces need: the farthest from the chord, then those of both halves.
     void Simplify(int first, int last) {
-        if (mKeptCorners.empty()) mKeptCorners.push_back(first);
         mOpenEnds.assign(1, last);
         while (!mOpenEnds.empty()) {
             const int end = mOpenEnds.back();
@@ -231,7 +241,7 @@ private:
         const Point &first = At(piece.start), &second = At(piece.end);
         const int64_t x = second.x - first.x, y = second.y - first.y;
         if (x * x + y * y < int64_t{mLimits.leastLength} * mLimits.leastLength) return;
-        const int start = piece.start % pointCount(), end = piece.end % pointCount();
+        const int start = (piece.start + mStart) % pointCount(), end = (piece.end + mStart) % pointCount();
         OV_ContourLine& line = mLines.emplace_back();
         line.InitContourStrLine(first, second, start, end, pointCount(), isHole);
         line.SetStartEndContourIds(contourId, contourId);
@@ -243,6 +253,8 @@ private:
     const ContourLineLimits& mLimits;
     std::vector<OV_ContourLine>& mLines;
     ContourPoints mContour;
+    int32_t mStart = 0;  // where the unrolled contour begins
+    std::vector<Point> mUnrolled;
     std::vector<Corner> mCorners;
     std::vector<int> mKeptCorners, mOpenEnds;
     std::vector<Piece> mPieces;

@@ -1,63 +1,53 @@
 #include "platform/imaging/image_line_set.h"
 
 #include <algorithm>
-#include <tuple>
 
 namespace orvane {
-namespace {
-
-struct PlacedEnd {
-    int32_t contour;
-    ContourChain::LineEnd end;
-};
-
-std::vector<PlacedEnd> SortEndsByPlace(const std::vector<OV_ContourLine>& lines) {
-    std::vector<PlacedEnd> ends;
-    ends.reserve(2 * lines.size());
-    for (int32_t line = 0; line < static_cast<int32_t>(lines.size()); ++line) {
-        int start, end;
-        lines[line].GetStartEndIndexsOfContour(start, end);
-        ends.push_back({lines[line].GetStartContourId(), {start, -1, line}});
-        ends.push_back({lines[line].GetEndContourId(), {end, line, -1}});
-    }
-    std::sort(ends.begin(), ends.end(), [](const PlacedEnd& a, const PlacedEnd& b) {
-        return std::tie(a.contour, a.end.point, a.end.ending) < std::tie(b.contour, b.end.point, b.end.ending);
-    });
-    return ends;
-}
-
-}  // namespace
 
 void OVImgLineSet::TakeLines(std::vector<OV_ContourLine> lines) {
     mLines = std::move(lines);
-    mChains.clear();
-    mLineEnds.clear();
     {
         const std::lock_guard lock(mIndexMutex);
         mIndexes.clear();
     }
-    if (!mContours) return;
+    BuildChains();
+}
 
-    const std::vector<PlacedEnd> ends = SortEndsByPlace(mLines);
-    mLineEnds.reserve(ends.size());  // the chains point into it
+void OVImgLineSet::BuildChains() {
+    mChains.clear();
+    mLineEnds.clear();
+    if (!mContours) return;
+    mLineEnds.reserve(2 * mLines.size());  // the chains point into it
     const std::vector<ContourPoints>& contours = mContours->GetContourSet();
     mChains.reserve(contours.size());
-    auto next = ends.begin();
+    int32_t line = 0;
     for (int32_t contour = 0; contour < static_cast<int32_t>(contours.size()); ++contour) {
         const size_t first = mLineEnds.size();
-        for (; next != ends.end() && next->contour == contour; ++next) {
-            const bool isSamePoint = mLineEnds.size() > first && mLineEnds.back().point == next->end.point;
-            if (!isSamePoint) {
-                mLineEnds.push_back(next->end);
-            } else if (next->end.ending >= 0) {
-                mLineEnds.back().ending = next->end.ending;
-            } else {
-                mLineEnds.back().starting = next->end.starting;
-            }
+        for (; line < static_cast<int32_t>(mLines.size()) && mLines[line].GetStartContourId() == contour; ++line) {
+            int start, end;
+            mLines[line].GetStartEndIndexsOfContour(start, end);
+            mLineEnds.push_back({start, -1, line});
+            mLineEnds.push_back({end, line, -1});
         }
+        MergeEndsAtOnePoint(first);
         mChains.emplace_back(static_cast<int>(contours[contour].size()),
                              std::span(mLineEnds).subspan(first, mLineEnds.size() - first));
     }
+}
+
+void OVImgLineSet::MergeEndsAtOnePoint(size_t first) {
+    std::sort(mLineEnds.begin() + first, mLineEnds.end(),
+              [](const ContourChain::LineEnd& a, const ContourChain::LineEnd& b) { return a.point < b.point; });
+    size_t last = first;
+    for (size_t i = first + 1; i < mLineEnds.size(); ++i) {
+        if (mLineEnds[i].point != mLineEnds[last].point) {
+            mLineEnds[++last] = mLineEnds[i];
+            continue;
+        }
+        mLineEnds[last].ending = std::max(mLineEnds[last].ending, mLineEnds[i].ending);
+        mLineEnds[last].starting = std::max(mLineEnds[last].starting, mLineEnds[i].starting);
+    }
+    if (first < mLineEnds.size()) mLineEnds.resize(last + 1);
 }
 
 const OVRef<OVMatrix>& OVImgLineSet::GetBinaryImage() const {

@@ -1,9 +1,9 @@
 #include "main/lvx_main/entry/module_exports.h"
 
 #include <algorithm>
-#include <exception>
 #include <string>
 
+#include "main/lvx_main/entry/export_guard.h"
 #include "main/lvx_main/entry/lvx_image.h"
 #include "main/lvx_main/entry/result_validation.h"
 #include "platform/base/errorcodes.h"
@@ -18,19 +18,9 @@
 #include "settings/task_setting.h"
 
 using namespace orvane;
+using lvx::Guard;
 
 namespace {
-
-// Exceptions end at the border of the module.
-template <class Result, class Work>
-Result Guard(Result failure, const Work& work) {
-    try {
-        return work();
-    } catch (const std::exception& error) {
-        OVLog::m_instance.WriteTextLog(0, "%s", error.what());
-        return failure;
-    }
-}
 
 void CreateBarcodeCondition(const OV_ReferenceObjectFilter* filter, OVReferenceFilter::Conditions& conditions) {
     constexpr RegionObjectElementType kDecodedBarcode = ORT_DECODED_BARCODE;
@@ -97,7 +87,11 @@ int LVX_ReadTaskSetting(void* parameter, OVTargetTaskSetting* target, int* code,
 }
 
 OV_TaskObjectBase* LVX_CreateTaskAlgEntity() {
-    return Guard<OV_TaskObjectBase*>(nullptr, [] { return new lvx::LVXImage; });
+    return Guard<OV_TaskObjectBase*>(nullptr, [] {
+        auto* task = new lvx::LVXImage;
+        task->retain();
+        return task;
+    });
 }
 
 void LVX_CreateTargetRoiDefConditionFilter(OVReferenceFilter* filter) {

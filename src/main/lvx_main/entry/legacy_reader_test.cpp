@@ -1,0 +1,102 @@
+#include "main/lvx_main/entry/legacy_reader.h"
+
+#include <gtest/gtest.h>
+
+#include <climits>
+#include <string>
+#include <vector>
+
+#include "platform/base/errorcodes.h"
+#include "platform/imaging/ov_matrix.h"
+#include "testing/image_file_samples.h"
+
+namespace orvane::lvx {
+namespace {
+
+using namespace basic_structures;
+using testing::TemporaryFile;
+
+int CountResults(const CBarcodeReader& reader) {
+    tagTextResultArray* results = nullptr;
+    EXPECT_EQ(reader.GetAllTextResults(&results), EC_OK);
+    const int count = results->count;
+    EXPECT_EQ(results->results == nullptr, count == 0);
+    CBarcodeReader::FreeTextResults(&results);
+    EXPECT_FALSE(results);
+    return count;
+}
+
+TEST(LegacyReader, MissingArgumentsAndSettings) {
+    const TemporaryFile settings("{}"), picture(testing::MakeJpeg(OVMatrix(20, 20, OVMatrix::k8U), 0));
+    const unsigned char pixels[4] = {};
+    CBarcodeReader reader;
+    EXPECT_EQ(reader.DecodeFile(picture.path(), "Default"), EC_VALUE_INVALID);
+    EXPECT_EQ(reader.DecodeBuffer(pixels, 2, 2, 2, IPF_GRAY_8, ""), EC_VALUE_INVALID);
+    EXPECT_EQ(reader.InitRuntimeSettingsWithFile(nullptr, CM_REPLACE, nullptr, 0), EC_NULL_ARGUMENT);
+    ASSERT_EQ(reader.InitRuntimeSettingsWithFile(settings.path(), CM_REPLACE, nullptr, 0), EC_OK);
+    EXPECT_EQ(reader.DecodeFile(nullptr, ""), EC_NULL_ARGUMENT);
+    EXPECT_EQ(reader.DecodeFile(picture.path(), "Unknown"), EC_TEMPLATE_NOT_FOUND);
+    EXPECT_EQ(reader.DecodeFile("/nowhere/picture.png", nullptr), EC_FILE_NOT_OPENED);
+    EXPECT_EQ(reader.DecodeFile(picture.path(), nullptr), EC_OK);
+    EXPECT_EQ(reader.GetAllTextResults(nullptr), EC_NULL_ARGUMENT);
+    EXPECT_EQ(CountResults(reader), 0);
+    CBarcodeReader::FreeTextResults(nullptr);
+}
+
+TEST(LegacyReader, SettingsFilesThatCantBeUsed) {
+    CBarcodeReader reader;
+    std::string message(40, '#');
+    EXPECT_EQ(reader.InitRuntimeSettingsWithFile("/nowhere/settings.json", CM_REPLACE, message.data(), 9),
+              EC_FILE_NOT_OPENED);
+    EXPECT_EQ(message.substr(0, 10), std::string(OB_GetErrorString(EC_FILE_NOT_OPENED)).substr(0, 8) + '\0' + '#');
+    EXPECT_EQ(reader.InitRuntimeSettingsWithFile("/", CM_REPLACE, message.data(), 40), EC_FILE_NOT_OPENED);
+    EXPECT_EQ(message.back(), '\0');
+
+    const TemporaryFile good("{}"), broken("{"), misspelt(R"({"Templates": []})");
+    const TemporaryFile picture(testing::MakeJpeg(OVMatrix(20, 20, OVMatrix::k8U), 0));
+    struct Case {
+        const char* name;
+        const TemporaryFile& file;
+        int code, decodeCode;
+    };
+    for (const Case& c : {Case{"good", good, EC_OK, EC_OK},
+                          {"broken, in place of the good one", broken, EC_JSON_KIND_INVALID, EC_TEMPLATE_NOT_FOUND},
+                          {"warning", misspelt, EC_WARNING, EC_WARNING}}) {
+        message = "unchanged";
+        EXPECT_EQ(reader.InitRuntimeSettingsWithFile(c.file.path(), CM_REPLACE, message.data(), 9), c.code) << c.name;
+        EXPECT_EQ(message, "unchanged") << c.name;
+        EXPECT_EQ(reader.DecodeFile(picture.path(), ""), c.decodeCode) << c.name;
+    }
+}
+
+TEST(LegacyReader, BuffersAreReadWithinTheirSize) {
+    const TemporaryFile settings("{}");
+    CBarcodeReader reader;
+    ASSERT_EQ(reader.InitRuntimeSettingsWithFile(settings.path(), CM_REPLACE, nullptr, 0), EC_OK);
+    struct Case {
+        const char* name;
+        int width, height, stride, format, bytes, code;
+    };
+    for (const Case& c : std::vector<Case>{
+             {"grey", 12, 10, 12, IPF_GRAY_8, 120, EC_OK},
+             {"grey of 16 bits", 12, 10, 24, IPF_GRAY_16, 240, EC_OK},
+             {"bits", 12, 10, 2, IPF_BINARY_1, 20, EC_OK},
+             {"colour", 12, 10, 36, IPF_RGB_24, 360, EC_OK},
+             {"colour with alpha", 12, 10, 48, IPF_BGRA_32, 480, EC_OK},
+             {"no column", 0, 10, 12, IPF_GRAY_8, 0, EC_NULL_ARGUMENT},
+             {"negative width", -1, 10, 12, IPF_GRAY_8, 0, EC_NULL_ARGUMENT},
+             {"rows overlap", 12, 10, 35, IPF_RGB_24, 0, EC_NULL_ARGUMENT},
+             {"row bytes beyond 32 bits", 1 << 30, 1, INT_MAX, IPF_BGRA_32, 0, EC_NULL_ARGUMENT},
+             {"unknown format", 12, 10, 12, 1000, 0, EC_NULL_ARGUMENT},
+         }) {
+        const std::vector<unsigned char> pixels(c.bytes + 1, 255);  // null means something else
+        const int code =
+            reader.DecodeBuffer(pixels.data(), c.width, c.height, c.stride, ImagePixelFormat(c.format), "");
+        EXPECT_EQ(code, c.code) << c.name;
+    }
+    EXPECT_EQ(reader.DecodeBuffer(nullptr, 12, 10, 12, IPF_GRAY_8, ""), EC_NULL_ARGUMENT);
+    EXPECT_EQ(CountResults(reader), 0);
+}
+
+}  // namespace
+}  // namespace orvane::lvx

@@ -27,6 +27,7 @@ function(orvane_test_program name)
   endif()
   add_executable(${name} ${sources})
   target_include_directories(${name} PRIVATE ${PROJECT_SOURCE_DIR}/src)
+  target_compile_definitions(${name} PRIVATE ORVANE_SOURCE_FOLDER="${PROJECT_SOURCE_DIR}")
   target_link_libraries(${name} PRIVATE orvane_testing OrvaneImaging GTest::gtest GTest::gtest_main)
   if(ORVANE_PARTIAL)
     # The C++ library comes first, or its templates are taken from the archive, with sources that don't link yet.

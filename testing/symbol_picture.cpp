@@ -191,6 +191,7 @@ uint32_t TestSeed(uint32_t standard) {
     const char* wanted = std::getenv("ORVANE_TEST_SEED");
     const uint32_t seed = wanted ? static_cast<uint32_t>(std::strtoul(wanted, nullptr, 10)) : standard;
     std::printf("ORVANE_TEST_SEED=%u\n", seed);
+    std::fflush(stdout);  // also when the test crashes
     return seed;
 }
 

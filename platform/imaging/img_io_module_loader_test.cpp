@@ -5,12 +5,11 @@
 #include <chrono>
 #include <cstdint>
 #include <cstdio>
-#include <cstdlib>
 #include <cstring>
-#include <random>
 
 #include "platform/base/errorcodes.h"
 #include "platform/imaging/ov_matrix.h"
+#include "testing/fuzz_run.h"
 #include "testing/image_file_samples.h"
 #include "testing/small_image.h"
 
@@ -276,53 +275,15 @@ TEST(Dib, RowsAndPalettes) {
     }
 }
 
-int GetSetting(const char* name, int standard) {
-    const char* text = std::getenv(name);
-    return text ? std::atoi(text) : standard;
-}
-
-std::string Damage(std::string bytes, std::mt19937& random) {
-    constexpr unsigned char kTelling[] = {0, 1, 0x7f, 0x80, 0xff};
-    for (int changes = 1 + random() % 6; changes > 0 && !bytes.empty(); --changes) {
-        // Headers decide about sizes and offsets: half the changes go there.
-        const size_t range = random() % 2 ? std::min<size_t>(bytes.size(), 64) : bytes.size();
-        const size_t at = random() % range;
-        switch (random() % 6) {
-            case 0:
-                bytes[at] = static_cast<char>(random());
-                break;
-            case 1:
-                bytes[at] = static_cast<char>(kTelling[random() % std::size(kTelling)]);
-                break;
-            case 2:
-                bytes[at] ^= static_cast<char>(1 << random() % 8);
-                break;
-            case 3:
-                bytes.resize(at);
-                break;
-            case 4:
-                bytes.erase(at, 1 + random() % 8);
-                break;
-            case 5:
-                bytes.insert(at, bytes.substr(random() % bytes.size(), 1 + random() % 16));
-                break;
-        }
-    }
-    return bytes;
-}
-
-// Damaged files give a page or a code. Seconds: ORVANE_FUZZ_SECONDS; the seed is printed and can be set.
+// Damaged files give a page or a code.
 TEST(SlowImageFiles, DamagedFilesNeverHarm) {
-    const int seconds = GetSetting("ORVANE_FUZZ_SECONDS", 5);
-    const auto seed = static_cast<uint32_t>(GetSetting("ORVANE_TEST_SEED", static_cast<int>(std::time(nullptr))));
-    std::printf("seed %u\n", seed);
-    std::mt19937 random(seed);
+    testing::FuzzRun run(5);
     const std::vector<FileSample> samples = testing::MakeFileSamples();
     const TemporaryFile file("");
     int files = 0, read = 0;
     using Clock = std::chrono::steady_clock;
-    for (const auto end = Clock::now() + std::chrono::seconds(seconds); Clock::now() < end; ++files) {
-        file.Write(Damage(samples[random() % samples.size()].bytes, random));
+    for (; run.HasTime(); ++files) {
+        file.Write(testing::Damage(samples[run.random() % samples.size()].bytes, run.random));
         Reading reading;
         const auto start = Clock::now();
         read += reading.Run(file.path()) == 0;

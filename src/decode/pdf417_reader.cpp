@@ -1,9 +1,160 @@
 #include "decode/pdf417_reader.h"
 
-namespace orvane::lvx {
+#include <algorithm>
+#include <cmath>
 
-void PDF417Reader::decode(OVRef<matrixcore::Result>& out, OVRef<OVMatrix>, OVRef<OVMatrix>, OVRef<OVMatrix>&) {
+#include "main/lvx_img_readbarcode/matrix_result.h"
+#include "pdf417/codeword_candidates.h"
+#include "pdf417/pdf417_module_matrix.h"
+#include "pdf417/scanning_decode.h"
+#include "settings/barcode_format.h"
+
+namespace orvane::lvx {
+namespace {
+
+using namespace matrixcore;
+using namespace matrixcore::pdf417;
+using Corner = OVRef<ResultPoint>;
+
+constexpr int kModules = 17;
+
+// From the upside-down copy back to the picture. The points get objects of their own.
+PointSet TurnBack(const PointSet& points, const OVMatrix& image) {
+    PointSet turned(points.size());
+    for (size_t i = 0; i < points.size(); ++i) {
+        if (!points[i]) continue;
+        turned[i] = MakeOVRefOfObject<ResultPoint>(static_cast<float>(image.GetCols() - 1) - points[i]->getX(),
+                                                   static_cast<float>(image.GetRows() - 1) - points[i]->getY());
+    }
+    return turned;
+}
+
+struct SymbolSize {
+    int width = 0, height = 0;
+    bool hasLeft = true, hasRight = true;  // sides that were located
+};
+
+int DistanceOf(const PointSet& points, int a, int b) {
+    return points[a] && points[b] ? static_cast<int>(ResultPoint::distance(*points[a], *points[b])) : 0;
+}
+
+// From the outermost edges that were found.
+SymbolSize MeasureSymbol(const PointSet& points) {
+    const auto between = [&points](int left, int right) {
+        SymbolSize size;
+        size.width = std::max(DistanceOf(points, left, right), DistanceOf(points, left + 1, right + 1));
+        size.height = std::max(DistanceOf(points, left, left + 1), DistanceOf(points, right, right + 1));
+        return size;
+    };
+    SymbolSize size;
+    if (points[PV_START_OUTER_TOP]) {
+        if (points[PV_STOP_OUTER_TOP]) return between(PV_START_OUTER_TOP, PV_STOP_OUTER_TOP);
+        if (points[PV_STOP_INNER_TOP]) return between(PV_START_OUTER_TOP, PV_STOP_INNER_TOP);
+        if (points[PV_START_INNER_TOP]) {
+            size = between(PV_START_OUTER_TOP, PV_START_INNER_TOP);
+            size.hasRight = false;
+        }
+    } else if (points[PV_STOP_OUTER_TOP]) {
+        if (points[PV_START_INNER_TOP]) return between(PV_STOP_OUTER_TOP, PV_START_INNER_TOP);
+        if (points[PV_STOP_INNER_TOP]) {
+            size = between(PV_STOP_OUTER_TOP, PV_STOP_INNER_TOP);
+            size.hasLeft = false;
+        }
+    }
+    return size;
+}
+
+// The symbol's corners, clockwise from the top left. A side that wasn't located follows from the number of columns.
+std::vector<Corner> MakeCorners(const DetectionResult& detection, const SymbolSize& size, const LVX_CodeArea& codeArea,
+                                const OVMatrix* turnedImage) {
+    const BoundingBox& box = *detection.box;
+    const int codewordWidth = (detection.minCodewordWidth + detection.maxCodewordWidth) / 2;
+    const float moduleWidth =
+        static_cast<float>(detection.minCodewordWidth + detection.maxCodewordWidth) / (2 * kModules);
+    const int span = static_cast<int>(static_cast<float>(detection.columnCount + 3) * (moduleWidth * kModules));
+    const OVQuadPoints& p = codeArea.GetVertices();
+    int areaLeft = std::min(p[0].x, p[3].x), areaRight = std::max(p[1].x, p[2].x);
+    if (turnedImage) {
+        const int left = turnedImage->GetCols() - 1 - areaRight;
+        areaRight = turnedImage->GetCols() - 1 - areaLeft;
+        areaLeft = left;
+    }
+    const int left = std::max(size.hasLeft ? box.minX - codewordWidth : box.maxX - span, areaLeft);
+    const int right = std::min(size.hasRight ? box.maxX + codewordWidth : box.minX + span, areaRight);
+    std::vector<Corner> corners;
+    for (const auto& [x, y] : {std::pair{left, box.minY}, {right, box.minY}, {right, box.maxY}, {left, box.maxY}}) {
+        corners.push_back(MakeOVRefOfObject<ResultPoint>(x, y));
+    }
+    return turnedImage ? TurnBack(corners, *turnedImage) : corners;
+}
+
+CPDF417Details MakeDetails(const DetectionResult& detection, const SymbolSize& size, const CodewordVector& codewords,
+                           int ecLevel) {
+    CPDF417Details details(detection.metadata->rowCount, detection.columnCount, ecLevel, size.hasLeft, size.hasRight);
+    details.codewords = new int[codewords.size()];
+    details.codewordsCount = static_cast<int>(codewords.size());
+    std::transform(codewords.begin(), codewords.end(), details.codewords,
+                   [](const std::pair<int, int>& codeword) { return codeword.first; });
+    return details;
+}
+
+// What was learnt of a symbol that didn't decode, for later attempts.
+OVRef<Result> MakeInformation(const OVRef<PDF417DecodeInfo>& info, const ScannedSymbol& symbol,
+                              const OVMatrix* turnedImage) {
+    constexpr int kReversedOrder[8] = {3, 2, 1, 0, 7, 6, 5, 4};
+    const PointSet points = turnedImage ? TurnBack(symbol.points, *turnedImage) : symbol.points;
+    for (int i = 0; i < 8; ++i) {
+        const Corner& point = points[turnedImage ? kReversedOrder[i] : i];
+        info->points[i] = point ? OVPoint_<int>(static_cast<int>(point->getX()), static_cast<int>(point->getY()))
+                                : OVPoint_<int>(-1, -1);
+    }
+    const BoundingBox& box = *symbol.detection->box;
+    const int top = box.areaMinRow >= 0 ? std::min(box.areaMinRow, box.minY) : box.minY;
+    const int bottom = std::max(box.areaMaxRow, box.maxY);
+    info->score = symbol.detection->widthConsistency;
+    info->candidateHint = bottom - top + 1;
+    return MakeOVRefOfObject<Result>(info);
+}
+
+OVRef<Result> MakeResult(const DecoderResult& decoded, const ScannedSymbol& symbol, const PDF417DecodeInfo& info,
+                         const CodewordVector& codewords, const LVX_CodeArea& codeArea, const OVMatrix* turnedImage) {
+    const DetectionResult& detection = *symbol.detection;
+    const SymbolSize size = MeasureSymbol(symbol.points);
+    const float moduleWidth =
+        static_cast<float>(detection.minCodewordWidth + detection.maxCodewordWidth) / (2 * kModules);
+    const OVRef<Result> result = MakeMatrixResult(decoded, MakeCorners(detection, size, codeArea, turnedImage),
+                                                  BF_PDF417, static_cast<int>(std::lround(moduleWidth)), size.width,
+                                                  size.height, codeArea.GetAngle(), decoded.GetTextWithMacroPrefix());
+    const int ecLevel = detection.metadata->ecLevel;
+    result->pdf417Details = MakeDetails(detection, size, codewords, ecLevel);
+    result->setErrorCorrectionLevel(ecLevel);
+    result->setConfidence(static_cast<int>(decoded.score));
+    result->setModuleMatrix(BuildPDF417ModuleMatrix(&detection, info.valueVotes.get(), codewords, detection.columnCount,
+                                                    detection.metadata->rowCount, ecLevel));
+    result->decoderFlag = decoded.decoderFlag;
+    return result;
+}
+
+}  // namespace
+
+void PDF417Reader::decode(OVRef<Result>& out, OVRef<OVMatrix> binaryImage, OVRef<OVMatrix>, OVRef<OVMatrix>&) {
     out.Reset();
+    if (!binaryImage || binaryImage->empty()) return;
+    PDF417ScanningContext context;
+    context.hints = hints;
+    OVRef<PDF417DetectorResult> detector;
+    OVRef<PDF417DecodeInfo> info;
+    const std::vector<ScannedSymbol> symbols = PDF417ScanningDecode(context, binaryImage, *codeArea, detector, info);
+    if (symbols.empty()) return;
+
+    const ScannedSymbol& symbol = symbols.front();
+    const OVMatrix* turnedImage = detector->rotated ? detector->image.get() : nullptr;
+    symbol.detection->composite = codeArea->pdf417.compositeFlag;
+    CodewordVector codewords;
+    const OVRef<DecoderResult> decoded =
+        DecodePDF417CodewordMatrix(detector->image, symbol.points, *symbol.detection, codewords, *info, hints);
+    out = decoded ? MakeResult(*decoded, symbol, *info, codewords, *codeArea, turnedImage)
+                  : MakeInformation(info, symbol, turnedImage);
 }
 
 }  // namespace orvane::lvx

@@ -3,16 +3,13 @@
 #include <algorithm>
 #include <iterator>
 
+#include "oned/format_families.h"
+
 namespace orvane::lvx {
 namespace {
 
 // Enough for ordinary codes, so that their units never move.
 constexpr size_t kReservedUnits = 96;
-
-// Wide elements are measured apart from narrow ones there.
-constexpr uint64_t kNarrowWideFormats = BF_CODE_39 | BF_CODABAR | BF_ITF | BF_INDUSTRIAL_25 | BF_CODE_11 |
-                                        BF_MATRIX_25 | BF_TELEPEN | BF_TELEPEN_NUMERIC | BF_CODE_39_EXTENDED |
-                                        BF_CODE_32;
 
 // Below this the start and stop widths are too few pixels to tell the module size.
 constexpr float kLeastMeasuredWidth = 3.0f;
@@ -118,7 +115,7 @@ OnedFragmentParams& LVXOnedDecoderBase::GetFragmentParams(bool reverse, int segm
 
 float LVXOnedDecoderBase::GetAverageWidthSample(int direction) const {
     const bool isForward = direction == 0, isReverse = direction == 1;
-    const bool hasWideElements = (mBarcodeFormat & kNarrowWideFormats) != 0;
+    const bool hasWideElements = (mBarcodeFormat & kTwoWidthFormatsAndVariants) != 0;
     const bool barsOnly = mBarcodeFormat == BF_INDUSTRIAL_25;  // its spaces carry nothing and vary
 
     const int startColumn = hasWideElements ? 4 : 0, stopColumn = startColumn + 1;
@@ -157,7 +154,7 @@ const OVMatrix* LVXOnedDecoderBase::GetImage() const {
 }
 
 const float* LVXOnedDecoderBase::GetInkSpread() {
-    if (mInkSpread[0] <= 0) MeasureInkSpread();
+    if (mInkSpread[0] <= 0) AverageElementWidths();
     if (mRelInkSpread[0] <= 0 && mScanLength > 0) {
         for (int side = 0; side < 2; ++side) {
             mRelInkSpread[side] = static_cast<int>(mInkSpread[side] / mScanLength * kFineRowLength);

@@ -326,6 +326,12 @@ void LVXOnedRowDecoder::WidenSpan(int reachPixels, int fineSpan, int basePixels,
     }
 }
 
+int LVXOnedRowDecoder::CountPixels(int firstElement, int lastElement) const {
+    int pixels = 0;
+    for (int i = firstElement; i <= lastElement; ++i) pixels += mElements[i].length;
+    return pixels;
+}
+
 int LVXOnedRowDecoder::MergeNarrowElements(int minSpace, int minBar) {
     const int merged = CountNarrowSegmentRuns(mElements, minSpace, minBar);
     int index = 0;

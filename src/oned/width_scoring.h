@@ -1,5 +1,8 @@
 #pragma once
 
+#include <cstddef>
+#include <vector>
+
 #include "oned/fragment_decoder.h"
 
 // How well measured widths fit module counts, 0 (refused) to 100. Widths are in fine units, or in tenths of a module
@@ -14,5 +17,12 @@ int NormalizeElementWidthsEx(const OnedFragmentContext& context, const int* widt
 
 // The score of a match `distance` elements away from where it should begin, in a search over `length` elements.
 int DecayScoreByDistance(const OnedFragmentContext& context, int score, int distance, int length);
+int DecayScore(int score, int distance, int length, int decayedTenths);  // that many tenths of it decay
+
+// The first or the last widths of a scan line, in tenths of a module, against a start or stop pattern.
+int ScoreEndWidths(const std::vector<int>& widths, const int* pattern, int length, bool atStart);
+
+// Best first from position `from` on; equal scores keep their order.
+void SortPatternsByScore(std::vector<OnedPattern>& patterns, size_t from = 0);
 
 }  // namespace orvane::lvx

@@ -34,7 +34,7 @@ constexpr RunLengths RunLengthsOf(int symbol) {
             ++element;
             isBar = !isBar;
         }
-        ++runs[element];
+        if (element < kElements) ++runs[element];
     }
     return runs;
 }
@@ -62,6 +62,25 @@ int DistanceTo(const RunLengths& runs, const std::array<int, kElements>& moduleC
 }
 
 }  // namespace
+
+int SymbolOfCodeword(int value, int cluster) {
+    if (value < 0 || value >= kCodewords || cluster < 0 || cluster > 6) return 0;
+    static const std::array<int, kSymbols> symbols = [] {
+        std::array<int, kSymbols> all{};
+        for (const SymbolEntry& entry : kSymbolTable) all[entry.codeword - 1] = entry.symbol;
+        return all;
+    }();
+    return symbols[cluster / 3 * kCodewords + value];
+}
+
+std::array<int, kElements> ElementsOfSymbol(int symbol) {
+    const RunLengths runs = RunLengthsOf(symbol);
+    std::array<int, kElements> elements{};
+    std::copy(runs.begin(), runs.end(), elements.begin());
+    return elements;
+}
+
+int ClusterOfCounts(const std::array<int, kElements>& counts) { return ClusterOf(counts); }
 
 CodewordPair LookupCodewordBySymbol(int symbol) {
     const int pattern = symbol & kSymbolMask;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <vector>
 
@@ -13,6 +14,9 @@ struct CodewordPair {
 };
 
 CodewordPair LookupCodewordBySymbol(int symbol);
+int SymbolOfCodeword(int value, int cluster);           // 0 when there is none
+std::array<int, 8> ElementsOfSymbol(int symbol);        // widths in modules, first a bar
+int ClusterOfCounts(const std::array<int, 8>& counts);  // 0, 3 or 6 for a symbol's own counts
 int PatternOfModuleCounts(const std::vector<int>& moduleCounts);
 
 // How many modules each element covers: 8 elements over 17 modules, or with `isRowAddress` 6 elements over 10.

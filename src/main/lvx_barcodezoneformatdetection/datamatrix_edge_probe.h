@@ -1,6 +1,7 @@
 #pragma once
 
 #include <map>
+#include <utility>
 #include <vector>
 
 #include "platform/base/ovquad.h"
@@ -13,53 +14,51 @@ namespace orvane::lvx {
 enum DataMatrixEdgeStatus : int {
     DMES_SOLID = 0,        // finder side
     DMES_ALTERNATING = 1,  // timing pattern
-    DMES_UNEVEN = 2,       // alternating, with modules of very different widths; only found by comparing two edges
+    DMES_UNEVEN = 2,       // alternating, but with modules far larger than those of the other timing pattern
     DMES_MORE_AFTER = 3,   // alternating, with more runs after the middle of the line
     DMES_MORE_BEFORE = 4,
     DMES_UNDECIDED = 5,
 };
 
 // Judges the runs along a line of `length` pixels. The ink percentage keeps its largest value over several calls;
-// module size and score stay as they were for lines that show neither ink nor enough runs.
+// module size and score are left alone where the runs don't tell them.
 int AnalyzeAlternatingRuns(const std::vector<SegmentInfo>& runs, bool startsWithInk, int length, float& moduleSize,
                            int& inkPercent, float& score);
 
-// One edge of a code area, probed along parallels. Lines and findings are kept by distance.
+struct DataMatrixEdgeFinding {
+    int status = DMES_UNDECIDED;
+    float moduleSize = -1;  // of a solid edge: how deep the solid band reaches; pixels
+    int inkPercent = 0;
+    float score = 0;
+};
+
+// One edge of a code area, probed along its parallels. Lines and findings are kept by distance.
 class DataMatrixEdgeProbe {
 public:
-    struct Finding {
-        int status = DMES_UNDECIDED;
-        float moduleSize = -1;  // of a solid edge: how deep the solid band reaches, pixels
-        int inkPercent = 0;
-        float score = 0;
-    };
-
-    // Which specks the lines overlook, and which findings are shared.
-    enum Mode : int { kAllRuns = 0, kWithoutSpecks = 1, kWithoutSpecksFromLines = 3 };
+    enum Mode : int { kAllRuns = 0, kWithoutSpecks = 1, kWithoutSpecksOnLines = 3 };  // also the probe line's setting
 
     // The edge is edge 0 of the quad; positive distances lead into the zone.
     DataMatrixEdgeProbe(const OVMatrix* image, const OV_Quad& quad) : mImage(image), mQuad(quad) {}
-    void AnalyzeAtDistance(int distance, int mode, int expectedStatus);
-    float MeasureInkRatio(int distance, int mode, bool& isInsideImage);
+    void Analyze(int distance, Mode mode, int expectedStatus);
+    float MeasureInkRatio(int distance, Mode mode, bool* isInsideImage = nullptr);
     bool IsBandOutsideClear();
-    // Of the farthest line that was probed for a timing pattern; null when there is none.
+    // The farthest one that was laid for a timing pattern; null without one.
     const OV_BinaryImageProbeLine* GetFarthestTimingLine() const;
 
-    Finding finding;
-    int distance = 0, mode = 0;  // of the latest analysis
+    DataMatrixEdgeFinding finding;
 
 private:
-    using LinesByDistance = std::map<int, OV_BinaryImageProbeLine>;
-
-    OV_BinaryImageProbeLine ProbeAlong(const OV_LineSegment& line, int mode, int expectedStatus, int closeDiagonals);
-    const OV_BinaryImageProbeLine& GetProbeLine(int distance, int expectedStatus, int mode);
+    OV_BinaryImageProbeLine LayLine(const OV_LineSegment& line, Mode mode, int expectedStatus,
+                                    int closeDiagonals) const;
+    const OV_BinaryImageProbeLine& GetLine(int distance, int expectedStatus, Mode mode);
     void MeasureSolidBand(const OV_BinaryImageProbeLine& line, int distance, int expectedStatus);
-    void TiltUntilCentred(const OV_BinaryImageProbeLine& line, int mode, int expectedStatus);
+    void TiltToCentre(const OV_BinaryImageProbeLine& line, Mode mode, int expectedStatus);
 
     const OVMatrix* mImage;
     OV_Quad mQuad;
-    LinesByDistance mTimingLines, mSolidLines, mLinesWithAllRuns;
-    std::map<int, std::map<int, Finding>> mFindings;  // by mode and distance
+    Mode mMode = kWithoutSpecks;  // of the latest analysis
+    std::map<int, OV_BinaryImageProbeLine> mTimingLines, mSolidLines, mLinesWithAllRuns;
+    std::map<std::pair<Mode, int>, DataMatrixEdgeFinding> mFindings;
 };
 
 }  // namespace orvane::lvx

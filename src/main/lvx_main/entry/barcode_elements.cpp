@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "main/lvx_main/entry/module_exports.h"
+
 namespace orvane::lvx {
 
 CCandidateBarcodeZone::CCandidateBarcodeZone() : possibleFormats(0) {}
@@ -54,5 +56,7 @@ CQuadrilateral CDeformationResistedBarcode::GetLocation() const { return locatio
 void CDeformationResistedBarcode::SetLocation(const CQuadrilateral& location) { this->location = location; }
 BarcodeFormat CDeformationResistedBarcode::GetFormat() const { return format; }
 void CDeformationResistedBarcode::SetFormat(BarcodeFormat format) { this->format = format; }
+
+const char* CBarcodeReaderModule::GetVersion() { return LVX_GetVersion(); }
 
 }  // namespace orvane::lvx

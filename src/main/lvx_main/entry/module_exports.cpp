@@ -87,7 +87,11 @@ int LVX_ReadTaskSetting(void* parameter, OVTargetTaskSetting* target, int* code,
 }
 
 OV_TaskObjectBase* LVX_CreateTaskAlgEntity() {
-    return Guard<OV_TaskObjectBase*>(nullptr, [] { return new lvx::LVXImage; });
+    return Guard<OV_TaskObjectBase*>(nullptr, [] {
+        auto* task = new lvx::LVXImage;
+        task->retain();
+        return task;
+    });
 }
 
 void LVX_CreateTargetRoiDefConditionFilter(OVReferenceFilter* filter) {

@@ -17,7 +17,7 @@ LVX_EXPORT int LVX_CreateParameters(void* parameter, const char* targetName, cha
 // The target's task setting, which the parameter keeps. The code is written on failure only, and returned.
 LVX_EXPORT int LVX_ReadTaskSetting(void* parameter, orvane::OVTargetTaskSetting* target, int* code,
                                    orvane::OV_TaskSettingBase** setting);
-LVX_EXPORT orvane::OV_TaskObjectBase* LVX_CreateTaskAlgEntity();  // the caller's to retain
+LVX_EXPORT orvane::OV_TaskObjectBase* LVX_CreateTaskAlgEntity();  // retained once for the caller
 LVX_EXPORT void LVX_CreateTargetRoiDefConditionFilter(orvane::OVReferenceFilter* filter);
 
 // Of all tasks of the named template or target region definition.

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "pipeline/decoded_barcode.h"
 #include "platform/base/errorcodes.h"
 #include "platform/imaging/parameters/lmr_parameter.h"
 #include "settings/barcode_format.h"
@@ -40,6 +41,30 @@ TEST(ModuleExports, TaskSettingsAreReadByName) {
         EXPECT_EQ(LVX_ReadTaskSetting(&parameter, &target, &code, &setting), answer);
         EXPECT_EQ(code, answer);
         EXPECT_EQ(setting, GetLVXTaskSetting(parameter, name).get());
+    }
+}
+
+TEST(ModuleExports, TaskObjectIsRetainedForTheCaller) {
+    const OVRef<OV_TaskObjectBase> task(LVX_CreateTaskAlgEntity());
+    ASSERT_TRUE(task);
+    EXPECT_EQ(task->GetRefCount(), 2);
+    task->release();
+}
+
+TEST(ModuleExports, FilterLetsTheWantedBarcodesPass) {
+    const auto wanted = MakeOVRefOfObject<OV_BarcodeFilteringConditionSetting>();
+    Json::Value text;
+    text["BarcodeFormatIds"].append("BF_CODE_39");
+    ASSERT_EQ(wanted->ReadJson(text), EC_OK);
+    const auto barcode = MakeOVRefOfObject<DecodeBarcodeObject>();
+    for (const auto& [condition, passes] :
+         std::vector<std::pair<OVRef<OV_BarcodeFilteringConditionSetting>, bool>>{{wanted, false}, {{}, true}}) {
+        OVReferenceFilter filter(MakeOVRefOfObject<OV_ReferenceObjectFilter>(condition));
+        LVX_CreateTargetRoiDefConditionFilter(&filter);
+        barcode->payload.format = BF_CODE_39;
+        EXPECT_TRUE(filter.Check(barcode.get()));
+        barcode->payload.format = BF_QR_CODE;
+        EXPECT_EQ(filter.Check(barcode.get()), passes);
     }
 }
 

@@ -4,6 +4,7 @@
 #include "main/lvx_main/entry/barcode_result_item.h"
 #include "main/lvx_main/entry/decoded_barcodes_result.h"
 #include "main/lvx_main/entry/export_macro.h"
+#include "main/lvx_main/entry/lvx_image.h"
 
 // The framework makes the application's results through these. Each is retained once for it.
 using namespace orvane;
@@ -29,5 +30,20 @@ LVX_EXPORT basic_structures::ResultImpBase* LVX_CreateDecodedBarcodesResult(
         return result;
     } catch (const std::exception&) {
         return nullptr;
+    }
+}
+
+// The region behind a public element; null for elements of other makers.
+LVX_EXPORT OVRegionObject* LVX_ConvertElement(CRegionObjectElement* element) {
+    return dynamic_cast<OVRegionObject*>(element);
+}
+
+LVX_EXPORT void LVX_CreateIntermediateResultUnits(OVIntermediateResult* result,
+                                                  const std::vector<OVRef<OVRegionObject>>* elements,
+                                                  OVRegionObject* region, const char* taskUnitHashId) {
+    if (!result || !elements || !region || !taskUnitHashId) return;
+    try {
+        lvx::CreateIntermediateResultUnits(*result, *elements, taskUnitHashId, region->GetSourceImageObject().get());
+    } catch (const std::exception&) {  // the result keeps the units that it has
     }
 }

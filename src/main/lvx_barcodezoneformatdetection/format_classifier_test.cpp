@@ -1,0 +1,96 @@
+#include "main/lvx_barcodezoneformatdetection/format_classifier.h"
+
+#include <gtest/gtest.h>
+
+#include "testing/symbol_zone.h"
+
+namespace orvane::lvx {
+namespace {
+
+using namespace orvane::testing;
+
+constexpr uint32_t kMatrixGroups = BFG_DATAMATRIX | BFG_AZTEC | BFG_QR;
+
+void Classify(const OVMatrix& image, LVX_CodeArea& area) {
+    BarcodeFormatClassifier(&image, &area, ~uint64_t(0), nullptr).Classify({}, BarcodeFormatContainer(0xFFF));
+}
+
+TEST(FormatClassifier, MatrixCodesKeepTheirGroupAlone) {
+    std::mt19937 random(TestSeed(1));
+    struct Case {
+        const char* name;
+        SymbolRequest request;
+        uint32_t group;
+    };
+    for (const Case& c : std::vector<Case>{
+             {"square DataMatrix", {"71", "ORVANE DATA 123", {}}, BFG_DATAMATRIX},
+             {"rectangular DataMatrix", {"71", "ORVANE DATA 123", {"--vers=28"}}, BFG_DATAMATRIX},
+             {"compact Aztec", {"92", "ORVANE", {}}, BFG_AZTEC},
+             {"full-range Aztec", {"92", "ORVANE AZTEC 0123456789", {"--vers=8"}}, BFG_AZTEC},
+             {"QR", {"58", "ORVANE QR 12345", {}}, BFG_QR},
+             {"large QR", {"58", "ORVANE QR 12345", {"--vers=7"}}, BFG_QR},
+         }) {
+        const DrawnSymbol symbol = DrawSymbol(c.request);
+        ASSERT_FALSE(symbol.modules.empty()) << symbol.error;
+        for (double modulePixels : {3, 6, 12}) {
+            for (double degrees : {0, 7, 30, 45, 90, 180}) {
+                Look look;
+                look.modulePixels = modulePixels;
+                look.degrees = degrees;
+                look.blurModules = 0.2;
+                const SymbolZone zone(MakePicture(symbol, look, random), kMatrixGroups);
+                Classify(*zone.image, *zone.area);
+                EXPECT_EQ(zone.area->formats.groups, c.group)
+                    << c.name << ", " << modulePixels << " pixels a module, turned by " << degrees;
+                EXPECT_GT(zone.area->formats.GetConfidence(c.group), 40) << c.name;
+            }
+        }
+    }
+}
+
+TEST(FormatClassifier, OnlyOutlinesOfCodesAreJudged) {
+    // None of these groups has a classifier.
+    constexpr uint32_t kGroups = BFG_MAXICODE | BFG_POSTAL | BFG_DOTCODE;
+    struct Case {
+        const char* name;
+        OVQuadPoints vertices;
+        bool isOutline;
+    };
+    for (const Case& c : {
+             Case{"rectangle", {{{10, 10}, {90, 10}, {90, 40}, {10, 40}}}, true},
+             Case{"right edge twice as long", {{{10, 30}, {90, 10}, {90, 90}, {10, 70}}}, true},
+             Case{"right edge longer than that", {{{10, 30}, {90, 10}, {90, 91}, {10, 70}}}, false},
+             Case{"a corner on the line of its neighbours", {{{10, 10}, {50, 10}, {90, 10}, {50, 60}}}, false},
+             Case{"dented", {{{10, 10}, {90, 10}, {30, 30}, {10, 90}}}, false},
+             Case{"crossed", {{{10, 10}, {90, 90}, {90, 10}, {10, 90}}}, false},
+         }) {
+        const OVMatrix image(100, 100, OVMatrix::k8U);
+        LVX_CodeArea area(100, 100);
+        area.SetVertices(c.vertices);
+        area.formats.groups = kGroups;
+        Classify(image, area);
+        EXPECT_EQ(area.formats.groups, c.isOutline ? kGroups : 0) << c.name;
+    }
+}
+
+TEST(ThinStroke, IsOnePixelWide) {
+    struct Case {
+        const char* name;
+        std::vector<std::string> drawing;  // the seed in the middle
+        bool isThin;
+    };
+    for (const Case& c : std::vector<Case>{
+             {"solid", {".......", ".#####.", ".#####.", ".#####.", ".#####.", ".#####.", "......."}, false},
+             {"line", {".......", ".......", ".......", "#######", ".......", ".......", "......."}, true},
+             {"slanted line", {"#......", ".#.....", "..#....", "...#...", "....#..", ".....#.", "......#"}, true},
+             {"dot", {".......", ".......", ".......", "...#...", ".......", ".......", "......."}, true},
+             {"line that widens", {".......", "....###", "....###", "#######", "....###", "....###", "......."}, false},
+             {"line at the image's border", {"#####"}, true},
+         }) {
+        const auto image = BinaryImage(c.drawing);
+        EXPECT_EQ(IsThinStrokePixel(*image, {image->GetCols() / 2, image->GetRows() / 2}), c.isThin) << c.name;
+    }
+}
+
+}  // namespace
+}  // namespace orvane::lvx

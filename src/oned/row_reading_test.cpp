@@ -1,0 +1,147 @@
+#include <gtest/gtest.h>
+
+#include <cstdio>
+#include <random>
+#include <string>
+#include <vector>
+
+#include "oned/oned_decoder_base.h"
+#include "testing/linear_zone.h"
+#include "testing/symbol_picture.h"
+
+namespace orvane::lvx {
+namespace {
+
+struct Code {
+    const char* name;
+    uint64_t format;
+    testing::SymbolRequest request;
+    std::string text;
+};
+
+const std::vector<Code>& Codes() {
+    static const std::vector<Code> codes{
+        {"Code 128 set B", BF_CODE_128, {"20", "Hello, World 42", {}}, "Hello, World 42"},
+        {"Code 128 set C", BF_CODE_128, {"20", "0123456789012345", {}}, "0123456789012345"},
+        {"Code 128 set A", BF_CODE_128, {"20", "A\\r\\nB\\tC", {"--esc"}}, "A\r\nB\tC"},
+        {"GS1-128", BF_CODE_128, {"16", "[01]98898765432106[10]AB12", {}}, "{GS}019889876543210610AB12"},
+        {"Code 39", BF_CODE_39, {"8", "CODE-39 $/+%", {}}, "CODE-39 $/+%"},
+        {"Code 93", BF_CODE_93, {"25", "Code 93 abc", {}}, "Code 93 abc"},
+        {"Codabar", BF_CODABAR, {"18", "A40156-7:8B", {}}, "40156-7:8"},
+        {"ITF", BF_ITF, {"3", "0123456789", {}}, "0123456789"},
+        {"Industrial 2 of 5", BF_INDUSTRIAL_25, {"7", "0123456789", {}}, "0123456789"},
+        {"EAN-13", BF_EAN_13, {"13", "590123412345", {"--guarddescent=0"}}, "5901234123457"},
+        {"EAN-8", BF_EAN_8, {"13", "9638507", {"--guarddescent=0"}}, "96385074"},
+        {"UPC-A", BF_UPC_A, {"34", "72527270270", {"--guarddescent=0"}}, "725272702703"},
+        {"UPC-E", BF_UPC_E, {"37", "123456", {"--guarddescent=0"}}, "01234565"},
+        {"MSI", BF_MSI_CODE, {"47", "1234567", {"--vers=1"}}, "12345674"},
+        {"Code 11", BF_CODE_11, {"1", "123-45678", {}}, "123-45678-2"},
+    };
+    return codes;
+}
+
+// Reads each scan row of a zone alone, as a decoder does before it joins them.
+class RowReader {
+public:
+    RowReader(const testing::SymbolPicture& picture, uint64_t format, bool reversed)
+        : mZone(picture), mDecoder(&mZone.area) {
+        mHints.formats = format;
+        mDecoder.mHints = &mHints;
+        mDecoder.mBinaryImage = mZone.binary;
+        mDecoder.mBarcodeFormat = format;
+        mDecoder.mMinQuietZone = 4;
+        mDecoder.GetFragmentDecoder(true)->FillFragmentParams(mDecoder.mFragmentParams[0], 0, 0);
+        mDecoder.mFragmentDecoder->FillFragmentParams(mDecoder.mFragmentParams[1], 1, 0);
+        mDecoder.mScanLength = mZone.binary->GetCols();
+        mDecoder.PlanScanRows();
+        mDecoder.PrepareScanRows(reversed, false);
+        mDecoder.UpdateAverageRowSpan(reversed);
+        for (const OVRef<LVXOnedRowDecoder>& row : mDecoder.mScanRows) row->mEndStates[0] = row->mEndStates[3] = -2;
+    }
+
+    size_t GetRowCount() const { return mDecoder.mScanRows.size(); }
+    bool IsInSymbol(size_t rowIndex) const {
+        const OVQuadPoints& corners = mZone.area.GetVertices();
+        const auto [top, bottom] = std::minmax(corners[0].y, corners[2].y);
+        const int row = mDecoder.mScanRows[rowIndex]->mRowNumber;
+        return row > top && row < bottom - 1;
+    }
+
+    std::string Read(size_t rowIndex) {
+        LVXOnedRowDecoder& row = *mDecoder.mScanRows[rowIndex];
+        row.DecodeRowsFrom(1);
+        row.DecodeRowsFrom(2);
+        if (row.mStartUnit < 0 || row.mStopUnit < 0) return {};
+        row.DecodeRunBesideUnit({row.mStartUnit, 1, -1, -1}, true);
+        mDecoder.mUnitSequence = row.mUnitList;
+        if (!mDecoder.IsSequenceComplete()) return {};
+        mDecoder.RefreshPatternCharacters();
+        if (!mDecoder.mFragmentDecoder->HasStartAndStop(&mDecoder)) return {};
+        std::string text, rawText;
+        std::vector<int> modules;
+        bool flag = false;
+        int score = 100, meanScore = 0;
+        const bool isRead =
+            mDecoder.mFragmentDecoder->DecodeCharacters(&mDecoder, text, rawText, {}, modules, flag, score, meanScore);
+        mDecoder.mBarcodeFormat = mHints.formats;
+        return isRead ? text : std::string();
+    }
+
+    LVXOnedDecoderBase& GetDecoder() { return mDecoder; }
+
+private:
+    testing::LinearZone mZone;
+    DecodeHints mHints;
+    LVXOnedDecoderBase mDecoder;
+};
+
+struct Tally {
+    int rows = 0, read = 0, wrong = 0;
+};
+
+Tally ReadRows(const Code& code, const testing::Look& look, bool reversed, std::mt19937& random) {
+    const testing::DrawnSymbol symbol = testing::DrawSymbol(code.request, 12);
+    EXPECT_TRUE(symbol.error.empty()) << code.name << ": " << symbol.error;
+    testing::Look turned = look;
+    if (reversed) turned.degrees += 180;
+    RowReader reader(testing::MakePicture(symbol, turned, random), code.format, reversed);
+    Tally tally;
+    for (size_t row = 0; row < reader.GetRowCount(); ++row) {
+        if (!reader.IsInSymbol(row)) continue;
+        const std::string text = reader.Read(row);
+        ++tally.rows;
+        if (text == code.text) ++tally.read;
+        if (!text.empty() && text != code.text) {
+            ++tally.wrong;
+            std::printf("%s: \"%s\"\n", code.name, text.c_str());
+        }
+    }
+    return tally;
+}
+
+struct Print {
+    const char* name;
+    double modulePixels, blurModules, noiseSigma;
+};
+
+TEST(RowReading, SingleRowsGiveTheText) {
+    std::mt19937 random(testing::TestSeed(1));
+    for (const Print& print :
+         std::vector<Print>{{"clear", 2, 0, 0}, {"clear, large", 3, 0, 0}, {"blurred", 2, 0.4, 6}}) {
+        for (const Code& code : Codes()) {
+            for (bool reversed : {false, true}) {
+                testing::Look look;
+                look.modulePixels = print.modulePixels;
+                look.blurModules = print.blurModules;
+                look.noiseSigma = print.noiseSigma;
+                const Tally tally = ReadRows(code, look, reversed, random);
+                EXPECT_EQ(tally.wrong, 0) << code.name << ", " << print.name << (reversed ? ", reversed" : "");
+                EXPECT_GE(tally.read, 0.9 * tally.rows) << code.name << ", " << print.name;
+                EXPECT_GT(tally.rows, 4);
+            }
+        }
+    }
+}
+
+}  // namespace
+}  // namespace orvane::lvx

@@ -294,11 +294,13 @@ class LVXEanUpcAddOnFragmentDecoder final : public LVXEanUpcFragmentDecoder {
                         const int (*rowTable)[16]) const override {
         const size_t earlier = patterns.size();
         if (!atStart) {
+            const int last = count - kElements;
+            if (last < 0) return false;
             pattern.mElementCount = kElements;
             for (int row = 0; row < kBothSets; ++row) {
                 pattern.mWidthTable = kDigitPatterns[row];
                 pattern.mSymbolValue = row;
-                MatchPatternAt(context, widths.data(), count, count - 1, pattern, patterns, 2 * direction);
+                MatchPatternAt(context, widths.data(), count, last, pattern, patterns, count);  // there alone
             }
             return patterns.size() > earlier;
         }

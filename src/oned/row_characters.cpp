@@ -74,7 +74,11 @@ bool LVXOnedRowDecoder::MatchMiddleGuard(int first, int last, OnedPattern& guard
     if (last - first + 1 < kGuardElements) return false;
 
     OnedMatchOptions options = MakeCharacterOptions(*this);
-    options.measureScale = true;
+    if (options.moduleWidth == 0 && mDecoder->mScanLength > 0) {
+        options.moduleWidth =
+            static_cast<int>(mDecoder->GetAverageWidthSample(-1) / mDecoder->mScanLength * kFineRowLength);
+    }
+    options.measureScale = options.moduleWidth == 0;
     const int spread = (options.relStartSpread + options.relStopSpread) / 2;
     std::vector<int> widths;
     for (int i = first; i <= last; ++i) {

@@ -54,8 +54,9 @@ public:
         mDecoder.mFragmentDecoder->FillFragmentParams(mDecoder.mFragmentParams[1], 1, 0);
         mDecoder.mScanLength = mZone.binary->GetCols();
         mDecoder.PlanScanRows();
-        mDecoder.BuildScanRowDecoders(reversed, 0);
-        mDecoder.MeasureWidthSamples(true, &mDecoder.mWidthFlags, false, nullptr, false);
+        mDecoder.PrepareScanRows(reversed, false);
+        mDecoder.UpdateAverageRowSpan(reversed);
+        for (const OVRef<LVXOnedRowDecoder>& row : mDecoder.mScanRows) row->mEndStates[0] = row->mEndStates[3] = -2;
     }
 
     size_t GetRowCount() const { return mDecoder.mScanRows.size(); }

@@ -1,0 +1,13 @@
+#pragma once
+
+#include <cstdint>
+
+#include "decode/unit_building.h"
+
+namespace orvane::lvx {
+
+// Refreshes what the zone knows of its linear formats with a quick scan of the mode's image. False when the scan shows
+// that no unit of the mode is worth while.
+bool JudgeOnedPossibleFormats(const PreparedMode& mode, UnitBuildingState& state, uint64_t formats);
+
+}  // namespace orvane::lvx

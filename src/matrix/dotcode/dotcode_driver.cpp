@@ -1,0 +1,7 @@
+#include "matrix/dotcode/dotcode_driver.h"
+
+namespace orvane::lvx {
+
+bool DecodeDotCodeArea(DotCodeDecodeRequest*) { return false; }
+
+}  // namespace orvane::lvx

@@ -1,0 +1,7 @@
+#include "oned/multi_state_entry.h"
+
+namespace orvane::lvx {
+
+void CountPostalRunsOnScanLines(std::vector<int>&, int, OVMatrix*, LVX_CodeArea*, DecodeHints*) {}
+
+}  // namespace orvane::lvx

@@ -1,0 +1,153 @@
+#include <gtest/gtest.h>
+
+#include <string>
+#include <vector>
+
+#include "oned/fragment_context.h"
+#include "oned/oned_decoder_base.h"
+#include "oned/row_ends.h"
+
+namespace orvane::lvx {
+namespace {
+
+// Rows of elements that are as many pixels wide as they have modules.
+class WidthRow : public ::testing::Test {
+protected:
+    void Build(uint64_t format, const std::vector<int>& modules) {
+        decoder.mBarcodeFormat = format;
+        decoder.GetFragmentDecoder(true)->FillFragmentParams(decoder.mFragmentParams[0], 0, 0);
+        decoder.mFragmentDecoder->FillFragmentParams(decoder.mFragmentParams[1], 1, 0);
+        row = MakeRowDecoderFromWidths(&decoder, modules, false);
+        for (auto& group : decoder.mWidthSamples) {
+            group[0] = group[1] = group[4] = group[5] = 1;
+            group[2] = group[3] = 3;
+        }
+    }
+    static std::vector<int> Join(const std::vector<std::vector<int>>& parts) {
+        std::vector<int> all;
+        for (const std::vector<int>& part : parts) all.insert(all.end(), part.begin(), part.end());
+        return all;
+    }
+
+    LVXOnedDecoderBase decoder;
+    OVRef<LVXOnedRowDecoder> row;
+};
+
+const std::vector<int> kA39{3, 1, 1, 1, 1, 3, 1, 1, 3, 1}, kStart39{1, 3, 1, 1, 3, 1, 3, 1, 1, 1};
+const std::vector<int> kStop39{1, 3, 1, 1, 3, 1, 3, 1, 1};
+
+TEST_F(WidthRow, RunsStepOverGapsInBothDirections) {
+    Build(BF_CODE_39, Join({kStart39, kA39, kA39, kStop39}));
+    for (int step : {1, -1}) {
+        OnedMatchOptions options = MakeCharacterOptions(*row);
+        OnedFragmentContext context = MakeFragmentContext(*row, decoder.mFragmentParams[0], options);
+        ContinousOnedUnit run;
+        ASSERT_TRUE(decoder.mFragmentDecoder->BuildPatternList(context, false, 10, 29, run, step, -1, true));
+        ASSERT_EQ(run.mUnitIndices.size(), 2u);
+        const OnedUnit& first = decoder.mUnits[run.mUnitIndices[0]];
+        EXPECT_EQ(first.mFirstElement, step > 0 ? 10 : 20);
+        EXPECT_EQ(first.mLastElement, step > 0 ? 19 : 29);
+        EXPECT_EQ(first.mCandidates[0].mSymbolValue, 10);
+
+        ContinousOnedUnit single;
+        decoder.mFragmentDecoder->BuildPatternList(context, false, 10, 29, single, step, -1, false);
+        EXPECT_EQ(single.mUnitIndices.size(), 1u);
+    }
+}
+
+TEST(EndRegions, ReachAQuarterOfTheRow) {
+    struct Case {
+        uint64_t format;
+        int elements;
+        std::pair<int, int> start, end;
+    };
+    for (const Case& c : std::vector<Case>{
+             {BF_CODE_128, 40, {0, 10}, {29, 39}},
+             {BF_CODE_39, 40, {0, 11}, {28, 39}},
+             {BF_CODABAR, 20, {0, 10}, {9, 19}},
+             {BF_TELEPEN, 40, {0, 14}, {29, 39}},
+             {BF_INDUSTRIAL_25, 16, {0, 7}, {8, 15}},
+             {BF_CODE_128, 2, {-1, -1}, {-1, -1}},
+         }) {
+        LVXOnedDecoderBase decoder;
+        const OVRef<LVXOnedRowDecoder> row = MakeRowDecoderFromWidths(&decoder, std::vector<int>(c.elements, 5), false);
+        std::pair<int, int> range;
+        const LVXIFragmentDecoder* fragment = SelectFragmentDecoder(c.format);
+        fragment->FindElementAtPosition(range, row->mElements, 0, c.elements - 1, true, c.format, 4);
+        EXPECT_EQ(range, c.start) << c.format;
+        fragment->FindElementAtPosition(range, row->mElements, 0, c.elements - 1, false, c.format, 4);
+        EXPECT_EQ(range, c.end) << c.format;
+    }
+}
+
+TEST_F(WidthRow, GuardsOfAnEanCodeArePaired) {
+    const std::vector<int> digits(24, 2), middle(5, 1), guard(3, 1);
+    Build(BF_EAN_13, Join({guard, digits, middle, digits, guard}));
+    decoder.mUseAltImage = true;
+    std::vector<std::pair<int, int>> pairs;
+    row->PairEanUpcGuards(decoder.mFragmentDecoder, pairs);
+    ASSERT_EQ(pairs.size(), 1u);
+    EXPECT_EQ(decoder.mUnits[pairs[0].first].mFirstElement, 0);
+    EXPECT_EQ(decoder.mUnits[pairs[0].second].mLastElement, 58);
+
+    EXPECT_TRUE(row->FindMiddleGuard(25, 33));
+    EXPECT_EQ(decoder.mUnits[row->mMiddleGuardUnit].mFirstElement, 27);
+    Build(BF_EAN_13, std::vector<int>(59, 1));
+    EXPECT_FALSE(row->FindMiddleGuard(25, 33));  // more than one place
+}
+
+TEST_F(WidthRow, StagesSearchOnce) {
+    Build(BF_CODE_39, Join({kStart39, kA39, kA39, kStop39}));
+    decoder.mUseAltImage = true;
+    row->mEndStates[0] = -1;
+    row->DecodeRowsFrom(1);
+    EXPECT_EQ(row->mStartUnit, -1);
+    row->mEndStates[0] = -2;
+    row->DecodeRowsFrom(1);
+    row->DecodeRowsFrom(2);
+    ASSERT_GE(row->mStartUnit, 0);
+    ASSERT_GE(row->mStopUnit, 0);
+    EXPECT_EQ(decoder.mUnits[row->mStartUnit].mLastElement, 9);
+    EXPECT_EQ(decoder.mUnits[row->mStopUnit].mFirstElement, 30);
+    EXPECT_EQ(row->DecodeRunBesideUnit({row->mStopUnit, 0, -1, -1}, true), 2);
+    EXPECT_EQ(row->mUnitList.size(), 4u);
+}
+
+TEST(RowEnds, LieOnTheLineThroughOtherRows) {
+    LVXOnedDecoderBase decoder;
+    LVXOnedRowDecoder above(&decoder, 100, 10, 500, 10, {}), below(&decoder, 110, 30, 520, 30, {});
+    EXPECT_EQ(InterpolateRowEndX(above, below, 0, 20), 105);
+    EXPECT_EQ(InterpolateRowEndX(above, below, 1, 50), 540);
+    EXPECT_EQ(InterpolateRowEndX(above, above, 0, 50), 100);
+}
+
+TEST(UnitSequence, IsCompleteWithoutGaps) {
+    struct Case {
+        const char* name;
+        uint64_t format;
+        std::vector<int> kinds;
+        int lastPosition;
+        bool isComplete;
+    };
+    for (const Case& c : std::vector<Case>{
+             {"characters", BF_CODE_128, {2, 1, 4}, 10000, true},
+             {"gap", BF_CODE_128, {2, 0, 4}, 10000, false},
+             {"too short", BF_CODE_128, {2, 4}, 10000, false},
+             {"add-on with paper behind it", kAddOnFormats, {2, 129, 129, 0}, 6000, true},
+             {"add-on that ends early", kAddOnFormats, {2, 129, 129, 0}, 5999, false},
+         }) {
+        LVXOnedDecoderBase decoder;
+        decoder.mBarcodeFormat = c.format;
+        for (int kind : c.kinds) {
+            int index = -1;
+            OnedUnit& unit = decoder.NewUnit(index);
+            unit.mKind = kind;
+            unit.mLastElement = c.lastPosition;
+            decoder.mUnitSequence.push_back(index);
+        }
+        EXPECT_EQ(decoder.IsSequenceComplete(), c.isComplete) << c.name;
+    }
+}
+
+}  // namespace
+}  // namespace orvane::lvx

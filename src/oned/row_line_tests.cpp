@@ -1,0 +1,97 @@
+#include <algorithm>
+#include <cmath>
+#include <iterator>
+
+#include "oned/bar_pixels.h"
+#include "oned/element_structure.h"
+#include "oned/oned_decoder_base.h"
+#include "platform/base/mathutils.h"
+
+namespace orvane::lvx {
+bool LVXOnedDecoderBase::IsLineMostlyBar(OVPoint_<int> a, OVPoint_<int> b, bool skipEdgePixels) const {
+    constexpr float kLargestSpaceShare = 0.1f;
+    std::vector<OVPoint_<int>> pixels;
+    OV_LineSegmentEnhanced(a, b).Pixelate(pixels);
+    const OVMatrix& image = *mBinaryImage;
+    int spaces = 0;
+    for (size_t i = 0; i < pixels.size(); ++i) {
+        const auto [x, y] = std::pair(pixels[i].x, pixels[i].y);
+        if (IsBarPixel(image, x, y)) continue;
+        // A bar of a pixel or two wanders beside the line without being interrupted.
+        const auto continues = [&](int column) {
+            return IsBarPixel(image, column, y) && std::abs(column - pixels[i - 1].x) < 2;
+        };
+        if (skipEdgePixels && i > 0 && (continues(x - 1) || continues(x + 1))) continue;
+        ++spaces;
+    }
+    return spaces <= kLargestSpaceShare * pixels.size();
+}
+
+bool LVXOnedDecoderBase::HasVerticalRowPair(const RowGroup& a, const RowGroup& b, int endIndex) const {
+    constexpr int kLargestTilt = 3;  // degrees
+    const auto isWhole = [](const RowGroupEntry& entry) { return HoldsWholeCharacters(*entry.row); };
+    const auto endOf = [endIndex](const RowGroupEntry& entry) {
+        return endIndex == 0 ? entry.row->mStartPoint : entry.row->mEndPoint;
+    };
+    for (const RowGroupEntry& first : a) {
+        if (!isWhole(first)) continue;
+        for (const RowGroupEntry& second : b) {
+            if (!isWhole(second)) continue;
+            const int angle = OV_LineSegmentEnhanced(endOf(first), endOf(second)).GetAngle(360);
+            if (std::abs(angle % 180 - 90) <= kLargestTilt) return true;
+        }
+    }
+    return false;
+}
+
+namespace {
+
+constexpr int kFinderElements = 5;
+
+// The unit of a row that holds the finder, else null.
+const OnedUnit* FindFinder(const LVXOnedDecoderBase& decoder, const LVXOnedRowDecoder& row, int finder) {
+    for (int index : row.mUnitList) {
+        const OnedPattern& pattern = decoder.mUnits[index].mCandidates[0];
+        if (pattern.mElementCount == kFinderElements && pattern.mAuxValue == finder) return &decoder.mUnits[index];
+    }
+    return nullptr;
+}
+
+// Positions are percentages of the code's width from its left side.
+void MeasureFinder(const LVXOnedRowDecoder& row, const OnedUnit& finder, int left, int width,
+                   DataBarFinderRecord& record) {
+    int widest = 0;
+    for (int i = 0; i < kFinderElements && finder.mFirstElement + i <= finder.mLastElement; ++i) {
+        const SegmentInfo& element = row.mElements[finder.mFirstElement + i];
+        const int centre = (element.startX + element.endX) / 2;
+        const int percent = width > 0 ? MathUtils::round(100.0f * (centre - left) / width) : 0;
+        record.positions[i] = static_cast<uint8_t>(std::clamp(percent, 0, 100));
+        if (element.length <= widest) continue;
+        widest = element.length;
+        record.widest = static_cast<uint8_t>(i);
+    }
+}
+
+}  // namespace
+
+void LVXOnedDecoderBase::MeasureFinderElements(const std::vector<int>& unitSequence, const Rows& rows,
+                                               DataBarRowRecord& out) {
+    const OVQuadEdges& edges = GetCodeArea()->GetEdges();
+    const OVPoint_<int> right = edges[1].GetMidPoint(), left = edges[3].GetMidPoint();
+    const int width = MathUtils::round(left.DistanceTo(right));
+    for (int index : unitSequence) {
+        const OnedPattern& pattern = mUnits[index].mCandidates[0];
+        if (pattern.mElementCount != kFinderElements || pattern.mAuxValue < 0) continue;
+        if (out.finderCount >= std::size(out.finders)) return;
+        DataBarFinderRecord& record = out.finders[out.finderCount++];
+        record = {};
+        for (const OVRef<LVXOnedRowDecoder>& row : rows) {
+            const OnedUnit* finder = FindFinder(*this, *row, pattern.mAuxValue);
+            if (!finder) continue;
+            MeasureFinder(*row, *finder, std::min(left.x, right.x), width, record);
+            break;
+        }
+    }
+}
+
+}  // namespace orvane::lvx

@@ -103,8 +103,9 @@ TEST(LegacyReader, BuffersAreReadWithinTheirSize) {
 }
 
 TEST(LegacyReader, FilesAndBuffersGiveTheSameCode) {
+    const std::string text = "Article 4711";
     std::mt19937 random(1);
-    const testing::SymbolPicture picture = MakePicture(testing::DrawSymbol({"58", "Article 4711", {}}), {}, random);
+    const testing::SymbolPicture picture = MakePicture(testing::DrawSymbol({"58", text, {}}), {}, random);
     const TemporaryFile settings("{}"), file("");
     testing::WritePicture(std::string(file.path()) + ".png", picture.image);
     const std::string png = std::string(file.path()) + ".png";
@@ -125,7 +126,7 @@ TEST(LegacyReader, FilesAndBuffersGiveTheSameCode) {
     for (tagTextResultArray* reading : readings) {
         ASSERT_EQ(reading->count, 1);
         const tagTextResult& result = *reading->results[0];
-        EXPECT_STREQ(result.text, picture.data.c_str());
+        EXPECT_EQ(result.text, text);
         EXPECT_EQ(result.format, BF_QR_CODE);
         const tagLocalizationRecord& place = *result.localization;
         const auto corner = [](int x, int y) { return cv::Point2f(static_cast<float>(x), static_cast<float>(y)); };

@@ -59,6 +59,7 @@ public:
     void MarkNeeded(int index) { mNeeded[index] = true; }
     void ComputeNeededRecords();
     int GetRecordIndex(int offsetPixels);  // measured, and added when it is new
+    bool IsComputed(int index) const { return mComputed[index]; }
     const NeighbourRecord& GetRecord(int index) const { return mRecords[index]; }
     // Ink at a position when any of these lines has it there; positions without ink don't count at all.
     NeighbourRecord MeasureBand(const std::vector<int>& indexes) const;

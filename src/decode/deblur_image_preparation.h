@@ -8,7 +8,7 @@
 
 namespace orvane::lvx {
 
-// The picture that a deblur mode starts from, with the zone in it.
+// A picture that deblur modes start from, with the zone in it.
 struct ZonePicture {
     OVRef<OVMatrix> image;
     OVRef<LVX_CodeArea> codeArea;
@@ -16,12 +16,12 @@ struct ZonePicture {
     double scale = 1.0;
 };
 
-enum class DotCodeRefinement { kNotRun, kRun, kHandedOn };
+// Locates a DotCode anew in an enlarged picture, where its dots are better told apart, and turns the picture upright.
+// Leaves the picture as it is when nothing fits the zone.
+void RefineDotCodeZone(const DW_DeblurModes& wrapper, ZonePicture& picture);
 
 // The image that the mode's decode units read; empty when the mode has none for this zone. Zone, transform and scale
-// follow every change of the geometry. A DotCode zone is located anew in the first enlarged picture.
-OVRef<OVMatrix> PrepareDeblurModeImages(const DW_DeblurModes& wrapper, int mode,
-                                        const BarcodeScaleModeSetting& scaleSetting, ZonePicture& picture,
-                                        DotCodeRefinement& refinement);
+// follow every change of the geometry.
+OVRef<OVMatrix> PrepareDeblurModeImage(int mode, const BarcodeScaleModeSetting& scaleSetting, ZonePicture& picture);
 
 }  // namespace orvane::lvx

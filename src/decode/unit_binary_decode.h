@@ -9,8 +9,9 @@
 
 namespace orvane::lvx {
 
-// Gives a unit the binary image of its key, unless it has one or works without.
-void BinarizeDecodeUnitImage(int deblurMode, MultiThreadUnit& unit, UnitBuildingState& state);
+// Gives a unit the binary image of its key, unless it has one or works without. In the first threshold mode the bin
+// level is a grey threshold.
+void BinarizeDecodeUnitImage(int deblurMode, bool levelIsThreshold, MultiThreadUnit& unit, UnitBuildingState& state);
 
 // Reads a matrix or stacked code from its binary image. Empty when nothing was read.
 OVRef<matrixcore::Result> DirectDecodeBinImg(const OVRef<OVMatrix>& binaryImage, const OVRef<OVMatrix>& grayImage,

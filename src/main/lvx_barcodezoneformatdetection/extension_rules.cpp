@@ -212,7 +212,7 @@ bool IsExtensionEndClear(const ExtensionContext& context, const OV_BinaryImagePr
     const int reach = last - startPixel;
     if (reach <= MathUtils::truncate(std::max(0.5 * gap, 3.0))) return true;
     if (changes <= kFewChanges) return false;
-    const auto [less, more] = std::minmax(ink, total - ink);
+    const auto [less, more] = std::minmax({ink, total - ink});
     return more > 2 * less || 2 * context.area.moduleSize > static_cast<float>(total) / changes;
 }
 

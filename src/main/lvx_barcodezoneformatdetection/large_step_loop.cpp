@@ -14,7 +14,7 @@ bool HasLostItsShape(const LVX_CodeArea& area) {
     constexpr float kLargestRatio = 20;
     const OVQuadEdges& edges = area.GetEdges();
     for (int i = 0; i < 2; ++i) {
-        const auto [shorter, longer] = std::minmax(edges[i].GetRealLength(), edges[i + 2].GetRealLength());
+        const auto [shorter, longer] = std::minmax({edges[i].GetRealLength(), edges[i + 2].GetRealLength()});
         if (longer > kLargestRatio * shorter) return true;
     }
     return !area.IsConvex();

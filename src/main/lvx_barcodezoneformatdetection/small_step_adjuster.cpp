@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "main/lvx_barcodezoneformatdetection/datamatrix_edge_score.h"
+#include "main/lvx_barcodezoneformatdetection/ink_border.h"
 #include "platform/base/mathutils.h"
 #include "platform/base/ovlog.h"
 #include "settings/mode_values.h"
@@ -50,7 +51,9 @@ int SmallStepBoundAdjuster::SearchBoundLine(const OV_LineSegmentEnhanced& line, 
         InitRotationStep();
     }
     InitDistanceLimits(distanceLimit);
-    while (mSearch.iterations < mSearch.maxIterations && !TakeStep()) {
+    if (!TakeClearBorder()) {
+        while (mSearch.iterations < mSearch.maxIterations && !TakeStep()) {
+        }
     }
     UpdateEdgeVerification();
     WriteBack();
@@ -100,6 +103,24 @@ void SmallStepBoundAdjuster::BeginSearch(const OV_LineSegmentEnhanced& line, int
     mProbe = mResult = mBest = mBestDataMatrix = Probe(collectRuns);
     mBestDataMatrix.dataMatrixScore = 0;
     bestInsideScore = -1;
+}
+
+// A line near the border of an isolated code needs no search.
+bool SmallStepBoundAdjuster::TakeClearBorder() {
+    constexpr float kReach = 2.5f;
+    const float moduleSize = edgeSet->GetModuleSize();
+    if (!(moduleSize > 0)) return false;
+    InkBorderSearch search;
+    search.sideCode = mSearch.sideCode;
+    search.reach = MathUtils::truncate(std::max(kReach * moduleSize, 3.0f));
+    search.wantsOutermost = IsLinearFamily(edgeSet->GetGroups()) && mSearch.edgeIndex % 2 == 1;
+    const std::optional<OV_LineSegmentEnhanced> border = FindInkBorder(*image, mSearch.input, search);
+    if (!border) return false;
+    PlaceProbe(*border, mProbeWidth);
+    bool ends[2] = {};
+    if (CheckDistanceLimits(ends)) return false;
+    mResult = mProbe;
+    return true;
 }
 
 // How far outside the line looks for more of the code, in units.

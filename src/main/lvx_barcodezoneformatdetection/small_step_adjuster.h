@@ -91,6 +91,7 @@ private:
 
     void BeginSearch(const OV_LineSegmentEnhanced& line, int edgeIndex, int step, int maxStep);
     int ChooseProbeWidth() const;
+    bool TakeClearBorder();
     bool TakeStep();
     bool ApplyMove();
     void Translate(int shift);

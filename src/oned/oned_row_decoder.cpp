@@ -359,7 +359,7 @@ float LVXOnedRowDecoder::AverageSample(int column, int kind, bool toFine) const 
     }
     if (count == 0) return -1;
     const float mean = sum / count;
-    return toFine ? mean / (std::abs(mStartPoint.x - mEndPoint.x) + 1) * kFineRowLength : mean;
+    return toFine ? mean / GetPixelLength() * kFineRowLength : mean;
 }
 
 void LVXOnedRowDecoder::RescaleBesideEnd(int elementCount, int tag) {

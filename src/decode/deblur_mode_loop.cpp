@@ -139,7 +139,7 @@ DeblurModeLoop::DeblurModeLoop(DW_DeblurModes& wrapper, DP_DeblurModes& processo
 
 bool DeblurModeLoop::Run() {
     const std::vector<DeblurModeSetting> modes = BuildDeblurModeList(wrapper);
-    for (size_t i = 0; i < modes.size(); ++i) {
+    for (size_t i = 0; i < modes.size() && !timeLimit->IsNeedExiting(); ++i) {
         const int mode = modes[i].GetMode();
         if (mode == DM_SKIP) continue;
         if (mode == DM_NEURAL_NETWORK) {
@@ -233,6 +233,8 @@ DeblurModeLoop::Answer DeblurModeLoop::RunMode(int index, const DeblurModeSettin
     KeepPreparedImage(mode, image);
     if (!image) return Answer::kGoOn;
 
+    picture.codeArea->imageWidth = image->GetCols();
+    picture.codeArea->imageHeight = image->GetRows();
     PrepareZone(index, mode, *picture.codeArea);
     const PreparedMode prepared = {wrapper,
                                    timeLimit,
@@ -316,7 +318,7 @@ void DeblurModeLoop::DecodeUnits(int modeIndex, const DeblurModeSetting& setting
     const int threads = setting.GetMode() == DM_DEEP_ANALYSIS ? 1 : std::max(wrapper.maxThreads, 1);
     std::vector<OVRef<OVMatrix>> threadImages(threads);
     SharedValue<bool> stopFlag(false);
-    for (size_t next = 0; next < units.size();) {
+    for (size_t next = 0; next < units.size() && !timeLimit->IsNeedExiting();) {
         std::vector<MultiThreadUnit> batch;
         for (; next < units.size() && batch.size() < batchSize; ++next) {
             CompleteUnit(units[next], modeIndex, static_cast<int>(next), picture);
@@ -346,11 +348,11 @@ void DeblurModeLoop::UpdateZoneStatistics(const std::vector<MultiThreadUnit>& ba
 
 // EAN-13 codes are easily misread; without a unit that deblurs them they have to be surer.
 bool DeblurModeLoop::IsSureAfterMode() const {
-    constexpr int kSureEan13 = 50, kEanUpcDeblur = 2;
+    constexpr int kSureEan13 = 50;
     if (results.empty()) return false;
     const bool isEan13 = (results.front().result->format & (BF_EAN_13 | BF_UPC_A)) != 0;
-    const bool isDeblurred = std::any_of(units.begin(), units.end(),
-                                         [](const MultiThreadUnit& unit) { return unit.unitType == kEanUpcDeblur; });
+    const bool isDeblurred = std::any_of(
+        units.begin(), units.end(), [](const MultiThreadUnit& unit) { return unit.unitType == DUT_EAN_UPC_DEBLUR; });
     return zone.bestConfidence > (isEan13 && !isDeblurred ? kSureEan13 : kSureConfidence);
 }
 

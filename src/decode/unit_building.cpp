@@ -19,8 +19,6 @@ namespace {
 
 using Units = std::vector<MultiThreadUnit>;
 
-enum UnitType { UT_PLAIN = 0, UT_DEBLUR = 1, UT_EAN_UPC_DEBLUR = 2 };
-
 constexpr uint64_t kCode39Family = BF_CODE_39 | BF_CODE_39_EXTENDED;
 constexpr uint64_t kTelepenFamily = BF_TELEPEN | BF_TELEPEN_NUMERIC;
 constexpr uint64_t kPostalFormats = BF_POSTALCODE | BF_PHARMACODE_TWO_TRACK;
@@ -108,7 +106,7 @@ void AddDeblurUnit(const PreparedMode& mode, uint64_t formats, Units& units) {
     formats &= FormatsToDeblur(area);
     const float length = std::max(area.GetEdges()[0].GetRealLength(), area.GetEdges()[1].GetRealLength());
     if (formats == 0 || length > kLongestEdge) return;
-    MultiThreadUnit& unit = units.emplace_back(&area, DM_DEEP_ANALYSIS, UT_DEBLUR);
+    MultiThreadUnit& unit = units.emplace_back(&area, DM_DEEP_ANALYSIS, DUT_DEBLUR);
     unit.unitFormat = unit.hints.formats = formats;
     unit.grayImage = (mode.invertedImage ? mode.invertedImage : mode.image).get();
     unit.hints.refinedBounds = &area.refinedBounds;
@@ -304,7 +302,7 @@ bool BinUnits::TakeStatistics(MultiThreadUnit& unit, uint64_t format) const {
 
 // True when the unit reads all formats of the zone.
 bool BinUnits::AddUnit(uint64_t format) {
-    MultiThreadUnit unit(&area, mode.setting.GetMode(), UT_PLAIN);
+    MultiThreadUnit unit(&area, mode.setting.GetMode(), DUT_PLAIN);
     if (IsPostal()) format |= allowed & kPostalFormats;
     const auto own = std::find_if(records.begin(), records.end(),
                                   [format](const FormatDecodeStat& record) { return record.format == format; });
@@ -425,7 +423,7 @@ void AddEanUpcDeblurUnit(const PreparedMode& mode, uint64_t formats, CodeAreaGra
     if (place < 0 || hasFailed || formats == 0) return;
     if (formats & BF_UPC_A) formats |= BF_EAN_13;
 
-    MultiThreadUnit unit(&mode.codeArea, mode.setting.GetMode(), UT_EAN_UPC_DEBLUR);
+    MultiThreadUnit unit(&mode.codeArea, mode.setting.GetMode(), DUT_EAN_UPC_DEBLUR);
     unit.unitFormat = unit.hints.formats = formats;
     unit.grayImage = mode.image.get();
     units.insert(units.begin() + place, unit);

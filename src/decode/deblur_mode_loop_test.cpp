@@ -176,6 +176,22 @@ TEST(DeblurModeLoop, LocalizationImageIsReadOnce) {
     EXPECT_FALSE(tree.Decode());
 }
 
+TEST(DeblurModeLoop, TheUnitHoldsOneBarcode) {
+    ZoneTree tree(DrawZone("one barcode", {}), {});
+    ASSERT_TRUE(tree.Decode());
+    const OVRef<DW_DeblurModes> unit = tree.node->GetData(tree.barcode.get(), nullptr, true);
+    EXPECT_EQ(unit->GetCount(), 1);
+    EXPECT_FALSE(unit->GetDecodedBarcode(1));
+    auto* copy = static_cast<DW_DeblurModes*>(unit->Clone());
+    EXPECT_NE(unit->RemoveDecodedBarcode(5), 0);
+    EXPECT_EQ(unit->GetCount(), 1);
+    unit->RemoveAllDecodedBarcodes();
+    EXPECT_EQ(unit->GetCount(), 0);
+    ASSERT_EQ(copy->GetCount(), 1);
+    EXPECT_STREQ(copy->GetDecodedBarcode(0)->GetText(), "one barcode");
+    copy->Release();
+}
+
 TEST(DeblurModeLoop, BlankAndTinyZones) {
     for (int size : {1, 3, 40}) {
         QRZone zone = DrawZone("gone", {});

@@ -6,6 +6,7 @@
 #include <mutex>
 #include <vector>
 
+#include "deblur/deblur_types.h"
 #include "decode/module_function_table.h"
 #include "settings/format_specification.h"
 #include "settings/mode_values.h"
@@ -37,16 +38,13 @@ void AnswerByFormats(OVRef<matrixcore::Result>& out, uint64_t, LVX_CodeArea*, OV
 
 class ThreadedDecoding : public ::testing::Test {
 protected:
-    void SetUp() override {
-        LVXModuleLoader::Instance().FillOnce(
-            [](ModuleFunctionTable& table) { table.DecodeMultiStateCode = AnswerByFormats; });
-        if (LVXModuleLoader::Instance().Table().DecodeMultiStateCode != AnswerByFormats) {
-            GTEST_SKIP() << "another test has filled the table";
-        }
+    ThreadedDecoding() {
+        table.DecodeMultiStateCode = AnswerByFormats;
         runs.clear();
         answers.clear();
         area.formats.groups = BFG_POSTAL;
     }
+    ~ThreadedDecoding() override { table = savedTable; }
     void AddUnit(uint64_t formats, const Answer& answer = {}) {
         answers[formats] = answer;
         MultiThreadUnit& unit = units.emplace_back(&area, DM_DIRECT_BINARIZATION, 0);
@@ -61,6 +59,9 @@ protected:
         LVXBarcodeDecoder::TryDecode({*wrapper, setting, units, later, 0, threads, threadImages, stopCount, stopFlag});
     }
 
+    // Filled once in the module; here each test has its own decoders.
+    ModuleFunctionTable& table = const_cast<ModuleFunctionTable&>(LVXModuleLoader::Instance().Table());
+    const ModuleFunctionTable savedTable = table;
     LVX_CodeArea area{100, 100};
     LVX_BarcodeFormatSpecification specification;
     const DeblurModeSetting setting{DM_DIRECT_BINARIZATION};
@@ -135,6 +136,49 @@ TEST_F(ThreadedDecoding, ManyThreads) {
     Decode(8);
     EXPECT_EQ(runs.size(), 40u);
     EXPECT_EQ(area.bestConfidence, 39);
+}
+
+// What the DataMatrix deblurring is called with.
+struct DeblurCall {
+    PixelRect bounds;
+    int columns = 0, rows = 0;
+} deblurCall;
+
+TEST_F(ThreadedDecoding, DeblurringStartsFromEarlierAttempts) {
+    table.RunDeblurDataMatrix = [](OVRef<matrixcore::Result>&, const OVMatrix*, const PixelRect& bounds, float, bool,
+                                   const int sizeHint[2], DecodeHints*, OVContourImg*) {
+        deblurCall = {bounds, sizeHint[0], sizeHint[1]};
+    };
+    using Size = std::pair<int, int>;  // columns, rows
+    struct Case {
+        std::vector<Size> attempts;
+        Size hint;
+    };
+    const OVMatrix grey(13000, 50, OVMatrix::k8U);
+    area.formats.groups = BFG_DATAMATRIX;
+    area.SetVertices({{{-5, 12000}, {60, 12010}, {55, 12100}, {3, 12090}}});
+    for (const Case& c : std::vector<Case>{{{}, {-1, -1}},
+                                           {{{5, 5}, {7, 1}, {5, 5}}, {5, 5}},
+                                           {{{5, 5}, {7, 1}}, {7, 1}},
+                                           {{{7, 1}, {7, 3}}, {7, 3}}}) {
+        std::vector<OVRef<matrixcore::DataMatrixDecodeInfo>> infos;
+        for (const auto& [columns, rows] : c.attempts) {
+            infos.push_back(MakeOVRefOfObject<matrixcore::DataMatrixDecodeInfo>());
+            infos.back()->columns = columns;
+            infos.back()->rows = rows;
+        }
+        units.clear();
+        AddUnit(BF_DATAMATRIX);
+        units[0].unitType = DUT_DEBLUR;
+        units[0].grayImage = &grey;
+        units[0].dataMatrixDecodeInfos = &infos;
+        Decode();
+        EXPECT_EQ(Size(deblurCall.columns, deblurCall.rows), c.hint);
+    }
+    EXPECT_EQ(deblurCall.bounds.top, 12000);
+    EXPECT_EQ(deblurCall.bounds.bottom, 12100);
+    EXPECT_EQ(deblurCall.bounds.left, 0);
+    EXPECT_EQ(deblurCall.bounds.right, 49);
 }
 
 }  // namespace

@@ -9,7 +9,7 @@ namespace orvane::lvx {
 
 const LocalizationModeEntry& FindLocalizationMode(int mode) {
     static const std::vector<LocalizationModeEntry> modes = {
-        {LM_CONNECTED_BLOCKS, LocateByConnectedBlocks, ZoneInput::kBinaryImage},
+        {LM_CONNECTED_BLOCKS, LocateByConnectedBlocks, ZoneInput::kContours},
     };
     static const LocalizationModeEntry findsNothing;
     for (const LocalizationModeEntry& entry : modes) {

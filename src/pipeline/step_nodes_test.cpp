@@ -12,6 +12,7 @@
 #include "platform/imaging/steps/parameter_tree.h"
 #include "settings/barcode_format.h"
 #include "settings/mode_values.h"
+#include "testing/symbol_picture.h"
 
 namespace orvane::lvx {
 namespace {
@@ -85,6 +86,14 @@ TEST_F(StepNodes, OtherModesMakeOtherData) {
 }
 
 TEST_F(StepNodes, RegionsGetTheirLocalizedBarcodes) {
+    constexpr int kModulePixels = 6, kModules = 21;
+    const testing::DrawnSymbol symbol = testing::DrawSymbol({"58", "1", {}});
+    ASSERT_EQ(symbol.modules.cols, kModules) << symbol.error;
+    for (int y = 0; y < kModules * kModulePixels; ++y) {
+        for (int x = 0; x < kModules * kModulePixels; ++x) {
+            page->ptr(100 + y)[100 + x] = symbol.modules.at<uchar>(y / kModulePixels, x / kModulePixels);
+        }
+    }
     const OV_BinarizationModeSetting binarization;
     auto* enhanced = Push<PN_EnhancedGrayscaleImage>(transformedGray, OV_GrayscaleEnhancementModeSetting());
     auto* binary = Push<PN_BinaryImage>(enhanced, binarization, 1);
@@ -110,7 +119,7 @@ TEST_F(StepNodes, RegionsGetTheirLocalizedBarcodes) {
     ASSERT_EQ(found->GetCount(), 1);
     const CQuadrilateral location = found->GetLocalizedBarcode(0)->GetLocation();
     EXPECT_EQ(location.points[0], (OVPoint_<int>{100, 100}));
-    EXPECT_EQ(location.points[2], (OVPoint_<int>{199, 199}));
+    EXPECT_EQ(location.points[2], (OVPoint_<int>{225, 225}));
 }
 
 }  // namespace

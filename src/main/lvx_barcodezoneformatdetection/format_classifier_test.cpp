@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <opencv2/imgproc.hpp>
+
 #include "testing/symbol_zone.h"
 
 namespace orvane::lvx {
@@ -70,6 +72,35 @@ TEST(FormatClassifier, OnlyOutlinesOfCodesAreJudged) {
         area.formats.groups = kGroups;
         Classify(image, area);
         EXPECT_EQ(area.formats.groups, c.isOutline ? kGroups : 0) << c.name;
+    }
+}
+
+// Locators hand over zones that reach beyond the image, and records that don't belong to them.
+TEST(FormatClassifier, AnyZoneOnAnyImageOnlyLosesGroups) {
+    std::mt19937 random(TestSeed(9));
+    const auto below = [&](int limit) { return static_cast<int>(random() % limit); };
+    for (int round = 0; round < 300; ++round) {
+        const int width = 1 + below(150), height = 1 + below(150), blockSize = 1 + below(8);
+        cv::Mat blocks(height / blockSize + 1, width / blockSize + 1, CV_8U), ink;
+        for (uchar& value : cv::Mat_<uchar>(blocks)) value = random() % 2;
+        cv::resize(blocks, ink, {}, blockSize, blockSize, cv::INTER_NEAREST);
+        const auto image = BinaryImage(ink);
+
+        LVX_CodeArea area(ink.cols, ink.rows);
+        const int right = ink.cols - 1, bottom = ink.rows - 1;
+        OVQuadPoints vertices = {{{0, 0}, {right, 0}, {right, bottom}, {0, bottom}}};
+        for (OVPoint_<int>& vertex : vertices) vertex = {vertex.x + below(30) - 15, vertex.y + below(30) - 15};
+        area.SetVertices(vertices);
+        area.formats.groups = 1 + below(0xFFF);
+        area.moduleSize = static_cast<float>(below(12) - 1);
+        area.localizationMode = round % 2 == 0 ? LM_LINES : LM_STATISTICS;
+        FinderPatternRecord& finder = area.finderPatterns[below(4)];
+        finder.score = below(100) - 20;
+        finder.centreX = static_cast<float>(below(400) - 100);
+
+        const uint32_t before = area.formats.groups;
+        Classify(*image, area);
+        EXPECT_EQ(area.formats.groups & ~before, 0u) << round;
     }
 }
 

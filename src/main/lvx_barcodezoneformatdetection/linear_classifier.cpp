@@ -8,6 +8,10 @@ OneDBarcodeClassifier::OneDBarcodeClassifier(const OVMatrix* image, const LVX_Co
 
 void OneDBarcodeClassifier::ComputeFeatures() {}
 
-bool OneDBarcodeClassifier::UpdateCodeArea(LVX_CodeArea&) { return true; }
+bool OneDBarcodeClassifier::UpdateCodeArea(LVX_CodeArea& codeArea) {
+    constexpr int kManyRuns = 100;
+    if (codeArea.formats.HasAnyFormat(BFG_LINEAR)) codeArea.linearRunCount = kManyRuns;
+    return true;
+}
 
 }  // namespace orvane::lvx

@@ -188,8 +188,8 @@ void HandOverLocatedArea(LVX_CodeAreaDecoder& decoder, const OVRef<LocalizedBarc
     next.ExecuteSection(object, *unit, decoder.sectionOutput, false);
     RegisterAreaImageSources(decoder, *object);
     if (auto* decodeSection = dynamic_cast<BarcodeDecodeSectionProcesser*>(&next)) {
-        decodeSection->ClearDecodeSectionCache(object, *unit ? (*unit)->GetElementsVec()
-                                                             : std::vector<OVRef<OVRegionObject>>());
+        decodeSection->ClearDecodeSectionCache(
+            object, *unit ? (*unit)->GetElementsVec() : std::vector<OVRef<OVRegionObject>>());
     }
 }
 

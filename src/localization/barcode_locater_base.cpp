@@ -62,9 +62,9 @@ void CheckQrOrMicroQr(LVX_CodeArea& area, int scoreThreshold) {
 
     const OVQuadPoints& vertices = area.GetVertices();
     const OVPoint_<int> centre(static_cast<int>(best->centreX), static_cast<int>(best->centreY));
-    const auto nearest = std::min_element(
-        vertices.begin(), vertices.end(),
-        [&centre](const auto& a, const auto& b) { return a.DistanceTo(centre) < b.DistanceTo(centre); });
+    const auto nearest = std::min_element(vertices.begin(), vertices.end(), [&centre](const auto& a, const auto& b) {
+        return a.DistanceTo(centre) < b.DistanceTo(centre);
+    });
     area.ReorderVertices(static_cast<int>(nearest - vertices.begin()));
     area.SetAngle(area.GetOrientationAngle(360));
 }

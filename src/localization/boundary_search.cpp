@@ -195,7 +195,8 @@ public:
     template <class NeedsCheck>
     bool Filter(CodeAreaUnits& units, const NeedsCheck& needsCheck) {
         for (size_t i = 0; i < units.size();) {
-            if (mDecoder.sourceImageObject && mDecoder.sourceImageObject->IsCheckPointNeedExit(nullptr, 0)) return false;
+            if (mDecoder.sourceImageObject && mDecoder.sourceImageObject->IsCheckPointNeedExit(nullptr, 0))
+                return false;
             LVX_CodeArea& area = *units[i]->codeArea;
             if (needsCheck(area) && !Passes(area)) {
                 units.erase(units.begin() + i);
@@ -255,9 +256,9 @@ bool IsDoubtfulDataMatrix(const LVX_CodeArea& area) {
     if (!area.formats.IsFormat(BFG_DATAMATRIX) || DataMatrixConfidence(area) >= kSure) return false;
     const auto isTimingEdge = [](const EdgeStatusRecord& edge) { return edge.status == 1; };
     const auto timingEdges = std::count_if(std::begin(area.edgeStates), std::end(area.edgeStates), isTimingEdge);
-    const bool hasSmallModules = std::any_of(
-        std::begin(area.edgeStates), std::end(area.edgeStates),
-        [&](const EdgeStatusRecord& edge) { return isTimingEdge(edge) && edge.moduleSize < kSmallModule; });
+    const bool hasSmallModules =
+        std::any_of(std::begin(area.edgeStates), std::end(area.edgeStates),
+                    [&](const EdgeStatusRecord& edge) { return isTimingEdge(edge) && edge.moduleSize < kSmallModule; });
     float shortest = area.GetEdges()[0].GetRealLength();
     for (const OV_LineSegmentEnhanced& edge : area.GetEdges()) shortest = std::min(shortest, edge.GetRealLength());
     const bool isLarge = area.moduleSize > 0 && shortest / area.moduleSize >= kLeastModules;

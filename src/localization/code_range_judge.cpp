@@ -206,8 +206,9 @@ private:
         for (int i = mFirst; i <= mLast; ++i) {
             if (mRows[i].transitions > 1) changes.push_back(mRows[i].transitions);
         }
-        const double mean =
-            changes.empty() ? 0 : std::accumulate(changes.begin(), changes.end(), 0.0) / static_cast<double>(changes.size());
+        const double mean = changes.empty() ? 0
+                                            : std::accumulate(changes.begin(), changes.end(), 0.0) /
+                                                  static_cast<double>(changes.size());
         if (mean <= kLeastMean) return votes.Add(0, 0, 0, 100, 100);
         const std::vector<int> histogram = Histogram(changes);
         const int percent = CountAround(histogram, FirstPeak(histogram), kReach) * 100 / SelectedRows();
@@ -279,9 +280,8 @@ private:
         int sum = 0;
         for (int i = mFirst; i <= mLast; ++i) sum += mRows[i].longestRun;
         range.meanLongestRun = sum / SelectedRows();
-        range.busyRowPercent =
-            CountRows([](const RowStatistics& row) { return row.transitions > kBusyTransitions; }) * 100 /
-            SelectedRows();
+        range.busyRowPercent = CountRows([](const RowStatistics& row) { return row.transitions > kBusyTransitions; }) *
+                               100 / SelectedRows();
     }
 
     const OVMatrix& mBinary;

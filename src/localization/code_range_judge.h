@@ -7,8 +7,8 @@ namespace orvane::lvx {
 
 struct CodeRange {
     bool isCode = false;
-    OVRect_<int> rect;      // of the code; the whole rectangle when there is none
-    int moreScaleLevel = 1;  // of large codes: how much smaller they could be read
+    OVRect_<int> rect;                           // of the code; the whole rectangle when there is none
+    int moreScaleLevel = 1;                      // of large codes: how much smaller they could be read
     int meanLongestRun = 0, busyRowPercent = 0;  // of rectangles without a code
 };
 

@@ -9,6 +9,7 @@
 #include "localization/bar_contour_search.h"
 #include "localization/boundary_search.h"
 #include "localization/code_range_judge.h"
+#include "localization/locators/databar_contour_locator.h"
 #include "localization/locators/dm_contour_locator.h"
 #include "localization/locators/qr_contour_locator.h"
 #include "localization/mode_helpers.h"
@@ -32,8 +33,8 @@ public:
         : mZones(zones),
           mContours(*zones.contourImage),
           mBinary(binary),
-          mIndex(MakeOVRefOfObject<OVSpatialIndexOfPolygons>(mContours.GetHeight(), mContours.GetWidth(),
-                                                             kCellExponent)),
+          mIndex(
+              MakeOVRefOfObject<OVSpatialIndexOfPolygons>(mContours.GetHeight(), mContours.GetWidth(), kCellExponent)),
           mSectionTransform(zones.GetTransformMatFromSection()) {
         if (zones.decoderRecord) mImages.boundImage = zones.decoderRecord->textureRemovedBinaryImage;
         if (zones.grayEnhanceStep) mImages.grayImage = zones.grayEnhanceStep->GetEntityData(false);
@@ -49,6 +50,7 @@ public:
             {BF_MAXICODE, &ConnectedBlocksSearch::LocateMaxiCode},
             {BF_DATAMATRIX, &ConnectedBlocksSearch::LocateDataMatrix},
             {BF_AZTEC, &ConnectedBlocksSearch::LocateAztec},
+            {BF_GS1_DATABAR | BF_GS1_COMPOSITE, &ConnectedBlocksSearch::LocateDataBar},
         };
         for (const Family& family : kFamilies) {
             if (ShouldStopAtCheckPoint(mZones)) break;
@@ -79,7 +81,7 @@ private:
         mIndex->ClearSpatialIndex();
         mIndex->InsertBlocksToSpatialIndex(mContours.linearPdf417Blocks, kByCentre, &mContours.smallBlocks);
         Areas found;
-        LocateLinearAndPostalByContours(mZones, mContours, found, mIndex);
+        LocateLinearAndPostalByContours(mContours, found, mIndex);
         std::stable_partition(found.begin(), found.end(),
                               [](const auto& area) { return !area->formats.HasAnyFormat(BFG_MICRO_PDF417); });
         return found;
@@ -105,6 +107,14 @@ private:
         return MakeAreas(*locator.Locate(), &ConnectedBlocksSearch::FillDataMatrixArea);
     }
     Areas LocateAztec() { return MakeAreas(mContours.aztecBlocks, &ConnectedBlocksSearch::FillAztecArea); }
+
+    Areas LocateDataBar() {
+        mIndex->ClearSpatialIndex();
+        mIndex->InsertBlocksToSpatialIndex(mContours.dataBarBlocks, kByCentre, nullptr);
+        Areas found;
+        LVXDataBarContourLocator(&mContours).Locate(found, *mIndex);
+        return found;
+    }
 
     Areas MakeAreas(const std::vector<CodeConnBlock>& blocks,
                     bool (ConnectedBlocksSearch::*fill)(const CodeConnBlock&, LVX_CodeArea&) const) const {

@@ -20,9 +20,8 @@ auto ValuesOf(const OV_ColourConversionModeSetting& mode) {
 // Null when the receiver's own image must not be noted.
 GrayscaleImageEntry* FindOrAddEntry(std::vector<GrayscaleImageEntry>& entries, const OVRef<DW_GrayscaleImage>& image) {
     const auto found = std::find_if(entries.begin(), entries.end(), [&image](const GrayscaleImageEntry& entry) {
-        return entry.grayscaleImage &&
-               (entry.grayscaleImage == image ||
-                ValuesOf(*entry.grayscaleImage->GetMode()) == ValuesOf(*image->GetMode()));
+        return entry.grayscaleImage && (entry.grayscaleImage == image ||
+                                        ValuesOf(*entry.grayscaleImage->GetMode()) == ValuesOf(*image->GetMode()));
     });
     if (found != entries.end()) return &*found;
     if (image->IsUserData()) return nullptr;

@@ -104,7 +104,8 @@ private:
         }
         const uint64_t format = barcode->payload.format;
         if (mReadsAddOns && (format & kEanUpcFormats)) return Relation::kNone;
-        const bool isExact = std::find(std::begin(kExactFormats), std::end(kExactFormats), format) != std::end(kExactFormats);
+        const bool isExact =
+            std::find(std::begin(kExactFormats), std::end(kExactFormats), format) != std::end(kExactFormats);
         if (isExact || (format & BF_PHARMACODE) || barcode->GetConfidence() <= kLeastConfidence ||
             mObject.text == const_cast<DecodeBarcodeObject*>(barcode)->GetRegionHashId()) {
             return Relation::kSamePlace;

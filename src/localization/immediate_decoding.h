@@ -18,8 +18,8 @@ bool IsOutsidePublishedBarcodes(const LVX_CodeAreaDecoder& decoder, const LVX_Co
 // One attempt at a zone: a group of formats, and what earlier zones on the same place tell.
 struct FormatGroupTry {
     uint32_t group = 0;
-    bool isDuplicate = false;    // an earlier zone of this group lies here
-    bool isOtherImage = true;    // none of them was located on the same binary image
+    bool isDuplicate = false;  // an earlier zone of this group lies here
+    bool isOtherImage = true;  // none of them was located on the same binary image
     int cropMargin = -1;
 };
 

@@ -10,9 +10,9 @@
 #include "pipeline/decoded_barcode.h"
 #include "platform/base/mathutils.h"
 #include "platform/imaging/ov_transform.h"
-#include "settings/model_wrappers.h"
 #include "platform/imaging/sections/section_processor.h"
 #include "platform/imaging/tasks/task_output.h"
+#include "settings/model_wrappers.h"
 
 namespace orvane::lvx {
 OVRef<OVMatrix> GetZoneBinaryImage(DP_CandidateBarcodeZones& zones) {
@@ -58,8 +58,7 @@ uint64_t GetRemainingFormats(const DP_BarcodeLocaterBase& locater) {
 OVRef<SourceImagePhaseCache> GetPhaseCache(const LVX_CodeAreaDecoder& decoder) {
     const OVParameterTree* tree = decoder.nextSectionProcessor ? decoder.nextSectionProcessor->GetTree() : nullptr;
     if (!tree || !tree->GetDataManagerPool() || !decoder.sourceImageObject) return {};
-    return SourceImagePhaseCache::GetFromCachePool(decoder.sourceImageObject->GetHashID(),
-                                                   *tree->GetDataManagerPool());
+    return SourceImagePhaseCache::GetFromCachePool(decoder.sourceImageObject->GetHashID(), *tree->GetDataManagerPool());
 }
 
 PublicationNames GetPublicationNames(const LVX_CodeAreaDecoder& decoder) {

@@ -38,9 +38,9 @@ void LocateByStatistics(DP_CandidateBarcodeZones& zones) {
         GetBoundingRectOfPoints(box, regions[i]->data(), 4);
         const CodeRange range = JudgeCodeRangeOfBlock(*binary, box, false);
         const OVRect_<int>& rect = range.rect;
-        OVLog::m_instance.WriteTextLog(
-            9, "blackblock_idx %d judge code range x:%d, y:%d, w:%d, h:%d, moreScaleLevel:%d", i, rect.x, rect.y,
-            rect.width, rect.height, range.moreScaleLevel);
+        OVLog::m_instance.WriteTextLog(9,
+                                       "blackblock_idx %d judge code range x:%d, y:%d, w:%d, h:%d, moreScaleLevel:%d",
+                                       i, rect.x, rect.y, rect.width, rect.height, range.moreScaleLevel);
         if (!range.isCode) continue;
 
         const int right = rect.x + rect.width - 1, bottom = rect.y + rect.height - 1;

@@ -64,8 +64,8 @@ bool DP_TypedBarcodeZones::DetectCodeBound(OVRef<LVXCodeAreaUnit> unit, uint32_t
     const bool areAllEdgesVerified = *status == 2;
     const bool isWorthAnotherLook = areAllEdgesVerified && (isReduced || (texture && texture->textureDetected));
     RemoveUnlikelyGroups(area);
-    const bool isDoubtful = isWorthAnotherLook && area.formats.IsFormat(BFG_LINEAR) &&
-                            area.formats.GetConfidence(BFG_LINEAR) < kSureLinear;
+    const bool isDoubtful =
+        isWorthAnotherLook && area.formats.IsFormat(BFG_LINEAR) && area.formats.GetConfidence(BFG_LINEAR) < kSureLinear;
     if (isCode && !area.formats.IsFormat(0) && !isDoubtful) return true;
 
     const auto refuse = [&area] {
@@ -83,7 +83,8 @@ bool DP_TypedBarcodeZones::DetectCodeBound(OVRef<LVXCodeAreaUnit> unit, uint32_t
 
     const bool isUpright = isWorthAnotherLook || std::abs(enlargement - 1) > kScaleRounding;
     ZonePicture picture;
-    if (!(isUpright ? DrawZoneUpright(area, inTexture, enlargement, picture) : BinarizeZone(area, inTexture, picture))) {
+    if (!(isUpright ? DrawZoneUpright(area, inTexture, enlargement, picture)
+                    : BinarizeZone(area, inTexture, picture))) {
         return false;
     }
     return ClassifyOnPicture(area, picture, enlargement);
@@ -107,13 +108,13 @@ bool DP_TypedBarcodeZones::BinarizeZone(const LVX_CodeArea& area, const OV_Quad&
 OVRef<OVMatrix> DP_TypedBarcodeZones::GetFullScaleGray(LVX_CodeArea& area) const {
     if (decoderRecord) {
         area.InitOVRegionObject(
-            MakeOVRefOfObject<OVRegionImageInfo>(area.sourceImage,
-                                                 const_cast<DP_TypedBarcodeZones*>(this)
-                                                     ->GetValueOfTransMatFromOriginalImage()),
+            MakeOVRefOfObject<OVRegionImageInfo>(
+                area.sourceImage, const_cast<DP_TypedBarcodeZones*>(this)->GetValueOfTransMatFromOriginalImage()),
             OV_Quad(area.GetVertices()));
         area.SetSourceImageObject(decoderRecord->sourceImageObject);
         RegisterAreaImageSources(*decoderRecord, area);
-        if (const ImageOfRegion found = GetUnscaledTransformedGrayImage(*decoderRecord); found.image) return found.image;
+        if (const ImageOfRegion found = GetUnscaledTransformedGrayImage(*decoderRecord); found.image)
+            return found.image;
     }
     const OVRef<OVMatrix> colour = colourStep ? colourStep->GetEntityData(true) : nullptr;
     if (!colour || !grayStep || !transformedGrayStep) return {};
@@ -131,8 +132,7 @@ bool DP_TypedBarcodeZones::DrawZoneUpright(LVX_CodeArea& area, const OV_Quad& zo
     };
     OVMatrix upright;
     if (!OV_ImageProcess::BarcodeImgNormalized(*gray, atFullScale.GetVertices(), upright, static_cast<int>(meanOf(0)),
-                                               static_cast<int>(meanOf(1)), &picture.fromFullScale,
-                                               &picture.corners)) {
+                                               static_cast<int>(meanOf(1)), &picture.fromFullScale, &picture.corners)) {
         return false;
     }
     const OV_BinarizationModeSetting& mode = *binaryStep->GetMode();

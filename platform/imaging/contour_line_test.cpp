@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <climits>
 #include <cmath>
+#include <ctime>
 #include <random>
 
 #include "platform/imaging/image_line_set.h"
@@ -193,6 +194,24 @@ TEST(JoinedLines, PiecesOfABrokenBarContinueEachOther) {
     }
     EXPECT_EQ(std::count_if(lines.begin(), lines.end(), [](const auto& line) { return line.GetPixelLength() > 70; }),
               2);
+}
+
+TEST(SlowContourLines, NoisyPageCostsLittle) {
+    std::mt19937 random(testing::TestSeed(41));
+    testing::PageDrawer page(4000, 3000);
+    page.AddTextBlock({100, 100, 3800, 2800}, 40, random);
+    const OVRef<OVMatrix> binary = testing::Binarize(page.Finish(0, 0, 0, random));
+    for (int i = 0; i < 120000; ++i) {
+        unsigned char& pixel = binary->ptr(static_cast<int>(random() % 3000))[random() % 4000];
+        pixel = 255 - pixel;
+    }
+    const auto contours = MakeOVRefOfObject<ContourptsAndHierarchySet>(binary);
+    contours->GetContourSet();
+    const auto set = MakeOVRefOfObject<OVImgLineSet>(contours);
+    const std::clock_t start = std::clock();  // of this process, whatever else the machine does
+    OVLineImgRegion(contours, set, 4, INT_MAX).FindAllContourLines(true, nullptr, 6);
+    EXPECT_LT(std::clock() - start, 0.3 * CLOCKS_PER_SEC);
+    EXPECT_GT(set->GetLinesVec().size(), 10000u);
 }
 
 TEST(LineIndex, CodesTellWhereTheVerticesLie) {

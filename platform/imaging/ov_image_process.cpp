@@ -27,7 +27,7 @@ double Distance(const OVPoint_<int>& a, const OVPoint_<int>& b) {
 int GetReduction(const OVQuadPoints& quad, int width, int height) {
     const double across = std::min(Distance(quad[0], quad[1]), Distance(quad[3], quad[2])) / width;
     const double down = std::min(Distance(quad[0], quad[3]), Distance(quad[1], quad[2])) / height;
-    return static_cast<int>(std::min(across, down));
+    return static_cast<int>(std::min({across, down, double{kMaxImageSide}}));
 }
 
 struct Span {

@@ -260,8 +260,8 @@ void OVMatrix::ConvertToNormalize(OVMatrix& destination, int type, double factor
     const bool toFloat = CV_MAT_DEPTH(type) >= CV_32F, fromFloat = CV_MAT_DEPTH(mType) >= CV_32F;
     if (factor == 0) factor = toFloat == fromFloat ? 1.0 : toFloat ? 1.0 / 255 : 255.0;
     cv::Mat converted;
-    AsMat(*this).convertTo(converted, CV_MAT_DEPTH(type), factor);
-    destination = FromMat(converted);
+    if (GuardCv([&] { AsMat(*this).convertTo(converted, CV_MAT_DEPTH(type), factor); }))
+        destination = FromMat(converted);
 }
 
 int OVMatrix::GetMatrixByCImageData(const CImageData& image) {

@@ -262,8 +262,8 @@ int EdgeProfileHelper(const std::vector<int>& widths, bool firstIsInk) {
     return hasLongRun || share > 0.9 ? MathUtils::truncate(share * 100 + 0.5) : 0;
 }
 
-float SampleAlongLineBand(const OVMatrix& image, const OV_LineSegmentEnhanced& line, int value, int halfBand,
-                          int step) {
+float SampleAlongLineBand(const OVMatrix& image, const OV_LineSegmentEnhanced& line, int value, int halfBand, int step,
+                          OV_LineSegmentEnhanced* best) {
     const unsigned char wanted = static_cast<unsigned char>(value == -1 ? 255 : value);
     OV_LineSegmentEnhanced probe(line);
     if (halfBand > 0) probe.TranslateBasedOnDirection(LSTD_RIGHT, halfBand * step);
@@ -278,7 +278,10 @@ float SampleAlongLineBand(const OVMatrix& image, const OV_LineSegmentEnhanced& l
         const auto hits = std::count_if(pixels.begin(), pixels.end(), [&image, wanted](const OVPoint_<int>& pixel) {
             return image.ptr(pixel.y)[pixel.x] == wanted;
         });
-        largestShare = std::max(largestShare, static_cast<float>(hits) / pixels.size());
+        const float share = static_cast<float>(hits) / pixels.size();
+        if (share <= largestShare) continue;
+        largestShare = share;
+        if (best) *best = probe;
     }
     return largestShare;
 }

@@ -49,7 +49,9 @@ int ProbeEdgeProfile(const std::vector<int>& widths, int first, int last, float 
 // Percentage of ink in a run list, 0 unless one run of ink makes up half of it or nearly all is ink.
 int EdgeProfileHelper(const std::vector<int>& widths, bool firstIsInk);
 
-// Largest share of pixels of one value on 2 * halfBand + 1 parallel lines, `step` pixels apart.
-float SampleAlongLineBand(const OVMatrix& image, const OV_LineSegmentEnhanced& line, int value, int halfBand, int step);
+// Largest share of pixels of one value on 2 * halfBand + 1 parallel lines, `step` pixels apart. The line that has it is
+// wanted or null, and stays as it was when there is none.
+float SampleAlongLineBand(const OVMatrix& image, const OV_LineSegmentEnhanced& line, int value, int halfBand, int step,
+                          OV_LineSegmentEnhanced* best = nullptr);
 
 }  // namespace orvane::lvx

@@ -152,8 +152,9 @@ public:
     void Check(OnedUnit& unit) const {
         const OnedPattern best = unit.mCandidates[0];
         for (OnedPattern& candidate : unit.mCandidates) {
-            if (candidate.mScore > 0 && candidate.mElementCount > 0 && CountDeviation(candidate) > 1)
+            if (candidate.mScore > 0 && candidate.mElementCount > 0 && CountDeviation(candidate) > 1) {
                 candidate.mScore = 0;
+            }
         }
         if (best.mElementCount > 0 && CountDeviation(best) > 0) MatchAgain(unit, best);
     }
@@ -230,6 +231,19 @@ bool IsUsable(const OnedFragmentContext& context, int from, int to) {
     return from >= 0 && from < count && to >= 1 && to < count && (*context.elements)[from].length != 0;
 }
 
+// Elements of a window; 0 when the narrow and wide widths that it needs aren't known.
+int PrepareWindows(const OnedFragmentContext& context, int from) {
+    OnedMatchOptions& options = *context.options;
+    options.format = context.decoder->mBarcodeFormat;
+    if (!(options.format & kTwoWidthFormats)) return context.params->elementsPerPattern;
+    if (options.narrowWidth == -1 || options.wideWidth == -1) return 0;
+    const SegmentInfo& element = (*context.elements)[from];
+    options.mode = 1;
+    options.finePerPixel = element.finerLength / element.length;
+    const bool isPaired = (options.format & (BF_ITF | BF_INDUSTRIAL_25)) != 0;  // bars and spaces of five elements each
+    return context.params->elementsPerPattern * (isPaired ? 2 : 1);
+}
+
 void CheckCounts(const LVXIFragmentDecoder& fragment, OnedFragmentContext& context, bool edgesReversed,
                  const std::vector<int>& unitIndices, const std::vector<int>& looseUnits) {
     const uint64_t format = context.options->format;
@@ -256,14 +270,7 @@ bool LVXIFragmentDecoder::BuildPatternList(OnedFragmentContext& context, bool ed
     LVXOnedDecoderBase& decoder = *context.decoder;
     OnedMatchOptions& options = *context.options;
     const Elements& elements = *context.elements;
-    options.format = decoder.mBarcodeFormat;
-    int windowElements = context.params->elementsPerPattern;
-    if (options.format & kTwoWidthFormats) {
-        if (options.narrowWidth == -1 || options.wideWidth == -1) return false;
-        options.mode = 1;
-        options.finePerPixel = elements[from].finerLength / elements[from].length;
-        if (options.format & (BF_ITF | BF_INDUSTRIAL_25)) windowElements *= 2;
-    }
+    const int windowElements = PrepareWindows(context, from);
     if (windowElements < 1 || windowElements > kMostElements) return false;
 
     const bool hasEdges = HasEdges(context), isCode128 = options.format == BF_CODE_128;

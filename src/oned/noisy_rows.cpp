@@ -82,7 +82,7 @@ void LVXOnedDecoderBase::CleanRowsByMorphology(bool reversed, int maxRows) {
     const OVRef<OVMatrix> whole = mBinaryImage;
     const float moduleSize = mCodeArea ? mCodeArea->moduleSize : -1;
     const int rows = whole->GetRows();
-    const int bandRows = moduleSize < 0 ? rows : static_cast<int>(std::min<float>(1.125f * moduleSize, rows));
+    const int bandRows = !(moduleSize > 0) ? rows : static_cast<int>(std::min<float>(1.125f * moduleSize, rows));
     OVRef<OVMatrix> band =
         MakeOVRefOfObject<OVMatrix>(*whole, OVRect_<int>(0, (rows - bandRows) / 2, whole->GetCols(), bandRows));
     if (band->empty()) return;

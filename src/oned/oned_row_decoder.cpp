@@ -8,6 +8,7 @@
 #include "main/lvx_barcodezoneformatdetection/narrow_runs.h"
 #include "oned/fine_units.h"
 #include "oned/oned_decoder_base.h"
+#include "oned/unit_list.h"
 
 namespace orvane::lvx {
 namespace {
@@ -53,14 +54,6 @@ void FillFinePositions(std::vector<SegmentInfo>& elements, int rowPixels) {
 
 bool IsStart(const OnedUnit& unit) { return (unit.mKind & OUK_START) != 0; }
 bool IsStop(const OnedUnit& unit) { return (unit.mKind & OUK_STOP) != 0; }
-
-int AddGap(LVXOnedDecoderBase& decoder, int first, int last) {
-    int index = -1;
-    OnedUnit& gap = decoder.NewUnit(index);
-    gap.mFirstElement = first;
-    gap.mLastElement = last;
-    return index;
-}
 
 }  // namespace
 
@@ -181,31 +174,8 @@ bool LVXOnedRowDecoder::InsertUnit(LVXOnedDecoderBase* decoder, int unitIndex) {
             return false;
         }
     }
-    SplitUnitAt(static_cast<int>(place - mUnitList.begin()), unitIndex);
+    SplitListedUnit(*decoder, mUnitList, static_cast<int>(place - mUnitList.begin()), unitIndex);
     return true;
-}
-
-// Puts the unit into the listed one that covers it. What lies outside a start or stop unit isn't part of the symbol.
-void LVXOnedRowDecoder::SplitUnitAt(int position, int unitIndex) {
-    const OnedUnit unit = mDecoder->mUnits[unitIndex];
-    const int targetIndex = mUnitList[position];
-    const int targetFirst = mDecoder->mUnits[targetIndex].mFirstElement;
-    const int targetLast = mDecoder->mUnits[targetIndex].mLastElement;
-
-    std::vector<int> list;
-    if (!IsStart(unit)) {
-        list.assign(mUnitList.begin(), mUnitList.begin() + position);
-        if (targetFirst < unit.mFirstElement) {
-            mDecoder->mUnits[targetIndex].mLastElement = unit.mFirstElement - 1;
-            list.push_back(targetIndex);
-        }
-    }
-    list.push_back(unitIndex);
-    if (!IsStop(unit)) {
-        if (unit.mLastElement < targetLast) list.push_back(AddGap(*mDecoder, unit.mLastElement + 1, targetLast));
-        list.insert(list.end(), mUnitList.begin() + position + 1, mUnitList.end());
-    }
-    mUnitList = std::move(list);
 }
 
 namespace {
@@ -359,7 +329,7 @@ float LVXOnedRowDecoder::AverageSample(int column, int kind, bool toFine) const 
     }
     if (count == 0) return -1;
     const float mean = sum / count;
-    return toFine ? mean / (std::abs(mStartPoint.x - mEndPoint.x) + 1) * kFineRowLength : mean;
+    return toFine ? mean / GetPixelLength() * kFineRowLength : mean;
 }
 
 void LVXOnedRowDecoder::RescaleBesideEnd(int elementCount, int tag) {

@@ -74,9 +74,8 @@ bool LVXOnedRowDecoder::MatchMiddleGuard(int first, int last, OnedPattern& guard
     if (last - first + 1 < kGuardElements) return false;
 
     OnedMatchOptions options = MakeCharacterOptions(*this);
-    if (options.moduleWidth == 0 && mDecoder->mScanLength > 0) {
-        options.moduleWidth =
-            static_cast<int>(mDecoder->GetAverageWidthSample(-1) / mDecoder->mScanLength * kFineRowLength);
+    if (options.moduleWidth == 0) {
+        options.moduleWidth = static_cast<int>(mDecoder->GetAverageWidthSample(-1) / GetPixelLength() * kFineRowLength);
     }
     options.measureScale = options.moduleWidth == 0;
     const int spread = (options.relStartSpread + options.relStopSpread) / 2;

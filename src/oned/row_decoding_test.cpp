@@ -1,8 +1,9 @@
 #include <gtest/gtest.h>
 
-#include <string>
+#include <algorithm>
 #include <vector>
 
+#include "oned/character_candidates.h"
 #include "oned/fragment_context.h"
 #include "oned/oned_decoder_base.h"
 #include "oned/row_ends.h"
@@ -53,6 +54,91 @@ TEST_F(WidthRow, RunsStepOverGapsInBothDirections) {
         decoder.mFragmentDecoder->BuildPatternList(context, false, 10, 29, single, step, -1, false);
         EXPECT_EQ(single.mUnitIndices.size(), 1u);
     }
+}
+
+// Lines that were deblurred come as module counts, with the edges that the counts were made of.
+class EdgeRow : public WidthRow {
+protected:
+    // `stray` names an element that was given a module of its neighbour behind it.
+    void BuildWithEdges(uint64_t format, std::vector<int> modules, int stray, bool reversed) {
+        constexpr float kModulePixels = 2.6f;
+        float position = 10;
+        for (int count : modules) {
+            edges.push_back({count, count, position, position + count * kModulePixels});
+            position = edges.back().endPos;
+        }
+        if (stray >= 0) {
+            ++modules[stray];
+            --modules[stray + 1];
+        }
+        if (reversed) std::reverse(edges.begin(), edges.end());
+        Build(format, modules);
+        for (SegmentInfo& element : row->mElements) {
+            element.finerLength = element.length * LVXOnedRowDecoder::kModuleUnit;
+            element.finerStart = element.startOffset * LVXOnedRowDecoder::kModuleUnit;
+        }
+        options.format = format;
+        options.moduleWidth = options.narrowWidth = LVXOnedRowDecoder::kModuleUnit;
+        options.wideWidth = 3 * LVXOnedRowDecoder::kModuleUnit;
+        options.edgeMode = options.tolerateOne = true;
+        options.edgesReversed = reversed;
+    }
+    std::vector<int> ReadValues(int first, int last, bool reversed) {
+        OnedFragmentContext context = MakeFragmentContext(*row, decoder.mFragmentParams[0], options);
+        context.edges = &edges;
+        ContinousOnedUnit run;
+        decoder.mFragmentDecoder->BuildPatternList(context, reversed, first, last, run, 1, -1, true);
+        std::vector<int> values;
+        for (int unit : run.mUnitIndices) values.push_back(decoder.mUnits[unit].mCandidates[0].mSymbolValue);
+        return values;
+    }
+    std::vector<DeblurredElementInfo> edges;
+    OnedMatchOptions options;
+};
+
+TEST_F(EdgeRow, CharactersAreReadByTheirEdges) {
+    const std::vector<int> startB{2, 1, 1, 2, 1, 4}, a{1, 1, 1, 3, 2, 3}, b{1, 3, 1, 1, 2, 3},
+        stop{2, 3, 3, 1, 1, 1, 2};
+    BuildWithEdges(BF_CODE_128, Join({startB, a, b, a, stop}), -1, false);
+    EXPECT_EQ(ReadValues(6, 23, false), (std::vector<int>{33, 34, 33}));
+
+    std::pair<int, int> ends{-1, -1};
+    row->DecodeRow(true, true, ends, decoder.mFragmentDecoder, 0, true, true, &edges, false,
+                   LVXOnedRowDecoder::kModuleUnit);
+    ASSERT_GE(ends.first, 0);
+    ASSERT_GE(ends.second, 0);
+    EXPECT_EQ(decoder.mUnits[ends.first].mCandidates[0].mSymbolValue, 4);
+    EXPECT_EQ(decoder.mUnits[ends.second].mFirstElement, 24);
+}
+
+TEST_F(EdgeRow, MisplacedModuleLeavesTheCharacterAmongTheCandidates) {
+    const std::vector<int> startB{2, 1, 1, 2, 1, 4}, a{1, 1, 1, 3, 2, 3}, b{1, 3, 1, 1, 2, 3},
+        stop{2, 3, 3, 1, 1, 1, 2};
+    for (bool reversed : {false, true}) {
+        edges.clear();
+        BuildWithEdges(BF_CODE_128, Join({startB, a, b, a, stop}), 15, reversed);
+        ReadValues(6, 23, reversed);
+        bool isFound = false;
+        for (const OnedUnit& unit : decoder.mUnits) {
+            if (unit.mFirstElement != 12 || unit.mLastElement != 17) continue;
+            for (int i = 0; i < CountCandidates(unit); ++i) isFound |= GetCandidate(unit, i)->mSymbolValue == 34;
+        }
+        EXPECT_TRUE(isFound) << reversed;
+    }
+}
+
+TEST_F(WidthRow, CharactersStandAtTheEndsOfACodeWithoutStartAndStop) {
+    const std::vector<int> quietZone{12}, lastBars(kA39.begin(), kA39.end() - 1);
+    Build(BF_CODE_39, Join({kA39, kA39, kA39, lastBars, quietZone}));
+    decoder.mUseAltImage = decoder.mNoStartStop = true;
+    row->DecodeRowsFrom(1);
+    row->DecodeRowsFrom(2);
+    ASSERT_GE(row->mStartUnit, 0);
+    ASSERT_GE(row->mStopUnit, 0);
+    EXPECT_EQ(decoder.mUnits[row->mStartUnit].mKind, OUK_START);
+    EXPECT_EQ(decoder.mUnits[row->mStartUnit].mLastElement, 9);
+    EXPECT_EQ(decoder.mUnits[row->mStopUnit].mFirstElement, 30);
+    EXPECT_EQ(decoder.mUnits[row->mStopUnit].mCandidates[0].mSymbolValue, 10);
 }
 
 TEST(EndRegions, ReachAQuarterOfTheRow) {

@@ -169,7 +169,7 @@ int ScoreModular(const OnedMatchOptions* options, const int* widths, int count, 
     return fit.Total(count, pattern, moduleWidth, meanShare);
 }
 
-// With modules of few pixels the lowest score of a window says little: the mean counts as well.
+// With modules of few pixels all elements are off a little: what counts is the worst of them. -1 for larger ones.
 float MeanShareOf(const LVXOnedDecoderBase* decoder) {
     constexpr float kSmallModule = 4;  // pixels
     const LVX_CodeArea* area = decoder ? decoder->mCodeArea : nullptr;

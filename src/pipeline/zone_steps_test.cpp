@@ -6,9 +6,12 @@
 #include "platform/imaging/ov_transform.h"
 #include "settings/barcode_format.h"
 #include "settings/mode_values.h"
+#include "testing/binary_picture.h"
 
 namespace orvane::lvx {
 namespace {
+
+using namespace orvane::testing;
 
 constexpr double kTwiceTheSource[9] = {2, 0, 0, 0, 2, 0, 0, 0, 1};
 constexpr double kNoPlace[9] = {0, 0, 0, 0, 0, 0, 0, 0, 0};
@@ -66,7 +69,9 @@ TEST_F(ZoneSteps, ClonesKeepTheirZones) {
 }
 
 TEST_F(ZoneSteps, LocalizedBarcodesTakeElementsOfTheModuleOnly) {
-    candidates->AddCandidateBarcodeZone({Square(20, 60), BF_QR_CODE}, nullptr);
+    const DrawnSymbol symbol = DrawSymbol({"58", "ORVANE", {"--vers=1"}});
+    candidates->GetData(false)->textureBinarizeStep->SetEntityData(DrawExactly(symbol, 2, 20));
+    candidates->AddCandidateBarcodeZone({Square(20, 61), BF_QR_CODE}, nullptr);
     const auto barcodes = MakeOVRefOfObject<DW_TypedBarcodeZones>();
     barcodes->formatIds = BF_ALL;
     barcodes->SetParentWrapper(candidates);

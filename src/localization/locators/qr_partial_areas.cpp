@@ -4,6 +4,7 @@
 #include <numbers>
 #include <vector>
 
+#include "localization/locators/code_border.h"
 #include "localization/locators/qr_pattern_analysis.h"
 #include "pipeline/function_log.h"
 #include "platform/imaging/ov_image_process.h"
@@ -101,7 +102,8 @@ int LVXQRLocatorBase::SupplementPatternForType1(std::vector<QRPatternInfo>& patt
         area->formats.AddFormats(BFG_QR);
         area->formats.SetConfidence(BFG_QR, kTwoPatternsFound);
         area->moduleSize = (first.moduleSize + second.moduleSize) * 0.5f;
-        area->SetVertices(corners);
+        const bool hasFinder[4] = {true, secondSlot == 1, false, secondSlot == 3};
+        area->SetVertices(FitCodeCorners(GetBinaryImage(), corners, hasFinder, area->moduleSize));
         areas.push_back(area);
         first.used = second.used = true;
         ++made;
@@ -155,11 +157,21 @@ int LVXQRLocatorBase::FindSideWithModules(const OV_LineSegmentEnhanced& centreLi
     return uniformLines[0] > uniformLines[1] ? LSTD_LEFT : LSTD_RIGHT;
 }
 
+namespace {
+
+// How far a code reaches beyond its only pattern, in widths of the pattern.
+double CalcExtension(const QRPatternInfo& pattern, int inner) {
+    constexpr double kSmallestQr = 2.0, kSmallMicroQr = 0.5;
+    if (pattern.kind == QRPatternKind::kQr) return kSmallestQr;
+    const int version = pattern.FindMicroQrVersion(inner);
+    return version == 0 ? kSmallMicroQr : MicroQrModulesBeyondPattern(version) / 7.0;
+}
+
+}  // namespace
+
 int LVXQRLocatorBase::SupplementPatternForType3(std::vector<QRPatternInfo>& patterns,
                                                 std::vector<OVRef<LVX_CodeArea>>& areas) const {
     constexpr int kOnePatternFound = 70;
-    // The smallest QR Code is three patterns wide, Micro QR codes about one and a half.
-    constexpr double kQrExtension = 2.0, kMicroQrExtension = 0.5;
     const FunctionLog log(5, "SupplementPatternForType3");
     int made = 0;
     for (QRPatternInfo& pattern : patterns) {
@@ -169,7 +181,7 @@ int LVXQRLocatorBase::SupplementPatternForType3(std::vector<QRPatternInfo>& patt
         const OVPoint_<int>& outer = pattern.vertices[(inner + 2) % 4];
         OV_LineSegmentEnhanced toFourth(outer, pattern.vertices[(inner + 1) % 4]);
         OV_LineSegmentEnhanced toSecond(outer, pattern.vertices[(inner + 3) % 4]);
-        const double extension = pattern.kind == QRPatternKind::kQr ? kQrExtension : kMicroQrExtension;
+        const double extension = CalcExtension(pattern, inner);
         toFourth.StretchLength(LSPA_SECOND, extension, LSLTM_FRACTION);
         toSecond.StretchLength(LSPA_SECOND, extension, LSLTM_FRACTION);
         OV_LineSegmentEnhanced farSide = toFourth;
@@ -188,7 +200,9 @@ int LVXQRLocatorBase::SupplementPatternForType3(std::vector<QRPatternInfo>& patt
             area->formats.SetConfidence(group, static_cast<uint8_t>(confidence));
         }
         area->moduleSize = pattern.moduleSize;
-        area->SetVertices({{outer, toSecond.GetEndPoint(), farSide.GetEndPoint(), toFourth.GetEndPoint()}});
+        const OVQuadPoints corners{outer, toSecond.GetEndPoint(), farSide.GetEndPoint(), toFourth.GetEndPoint()};
+        const bool isWhole = pattern.kind != QRPatternKind::kQr && pattern.FindMicroQrVersion(inner) != 0;
+        area->SetVertices(isWhole ? FitCodeCorners(GetBinaryImage(), corners, {true}, area->moduleSize) : corners);
         areas.push_back(area);
         pattern.used = true;
         ++made;

@@ -86,6 +86,7 @@ public:
             FindQuietSide(mQr, side);
             FindQuietSide(mMicroQr, side);
         }
+        for (int side = 0; mMicroQr.isWanted && side < 4; ++side) mPattern.endOfModules[side] = FindEndOfModules(side);
         for (Family* family : {&mQr, &mMicroQr}) {
             if (!family->isWanted) continue;
             AddNearlyQuietSides(*family);
@@ -269,6 +270,7 @@ private:
     PatternLineRecord ProbeTimingPattern(const Family& family, int corner, int side, int neighbour) const {
         constexpr float kHalfModulesAlongSide = 14.0f;
         constexpr int kLeastScore = 70;
+        constexpr float kMostSizeRatio = 1.35f;  // of its modules to the finder pattern's
         const OVPoint_<int>&inner = mVertices[corner], &outer = mVertices[neighbour];
         const OVPoint_<int> halfModule(static_cast<int>((outer.x - inner.x) / kHalfModulesAlongSide + 0.5f),
                                        static_cast<int>((outer.y - inner.y) / kHalfModulesAlongSide + 0.5f));
@@ -287,13 +289,35 @@ private:
         const int type = GetProbeLineFeatureType(OV_BinaryImageProbeLine(settings, 0), feature, true);
         int score = type == PLFT_REGULAR_MODULES ? feature.value : 0;
         if (family.isMicro && type == PLFT_SHORT_TIMING_PATTERN) score = 2 * feature.value;
-        if (score < kLeastScore) return {};
+        const float sizeRatio = feature.moduleSize / mPattern.moduleSize;
+        if (score < kLeastScore || sizeRatio < 1 / kMostSizeRatio || sizeRatio > kMostSizeRatio) return {};
         return {start, end, feature.moduleSize, score};
+    }
+
+    // Where the first light row behind the modules beside a side begins. A separator lies next to the pattern, and no
+    // Micro QR code has more than ten modules there.
+    float FindEndOfModules(int side) const {
+        constexpr float kFirst = 3, kLast = 12, kStep = 0.5f, kSpecks = 0.05f;
+        constexpr int kLightRows = 2;  // half modules
+        const int outwards = mPattern.probes[side].GetAngle(360);
+        int lightRows = 0;
+        for (float distance = kFirst; distance <= kLast; distance += kStep) {
+            OV_LineSegmentEnhanced line = mPattern.sides[side];
+            line.TranslateBasedOnAngle(outwards, distance * mPattern.moduleSize);
+            const Measurement measured = MeasureInk(mBinary, line, kFullLine);
+            const bool isLight = measured.Failed() || measured.inkRatio <= kSpecks;
+            lightRows = isLight ? lightRows + 1 : 0;
+            if (lightRows == kLightRows) return distance - kStep * kLightRows + kStep / 2;
+        }
+        return -1;
     }
 
     Family& DecideKind() {
         constexpr int kLeastMicroScore = 70, kSureQrScore = 81;
-        bool isMicro = mMicroQr.SmallerScore() >= kLeastMicroScore && mQr.LargerScore() < kSureQrScore;
+        // Random modules of a QR Code may look like the short timing patterns. But a Micro QR code ends soon behind
+        // them.
+        bool isMicro = mMicroQr.SmallerScore() >= kLeastMicroScore && mQr.LargerScore() < kSureQrScore &&
+                       mPattern.FindMicroQrVersion(mMicroQr.codeCorner) != 0;
         if (!mQr.isWanted) {
             isMicro = true;
             mPattern.kind = QRPatternKind::kMicroQr;
@@ -358,6 +382,17 @@ private:
 };
 
 }  // namespace
+
+int QRPatternInfo::FindMicroQrVersion(int corner) const {
+    constexpr float kMostDifference = 1.5f, kMostDeviation = 1.1f;  // modules
+    const float a = endOfModules[(corner + 3) % 4], b = endOfModules[corner];
+    if (a < 0 || b < 0 || std::abs(a - b) > kMostDifference) return 0;
+    const float beyond = (a + b) / 2;
+    for (int version = 1; version <= 4; ++version) {
+        if (std::abs(beyond - MicroQrModulesBeyondPattern(version)) < kMostDeviation) return version;
+    }
+    return 0;
+}
 
 int CalcAspectClass(float ratio) {
     constexpr float kSquare = 1.19f, kOblong = 1.61f;

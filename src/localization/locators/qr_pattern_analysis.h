@@ -33,6 +33,8 @@ struct QRPatternInfo {
     PatternLineRecord timingProbes[2];  // beside the sides before and behind the code corner
     int codeCorner = -1;                // vertex that points into the code
     QRPatternKind kind = QRPatternKind::kUndecided;
+    float endOfModules[4] = {-1, -1, -1, -1};  // beyond each side, in modules; -1 = too far for a Micro QR code
+    int FindMicroQrVersion(int corner) const;  // that ends so on both sides of a vertex, 0 none
 
     // What the assembly finds.
     int partners[4] = {-1, -1, -1, -1};  // pattern across each side
@@ -41,6 +43,7 @@ struct QRPatternInfo {
     int firstLinkedSide = -1, secondLinkedSide = -1;
 };
 
+constexpr int MicroQrModulesBeyondPattern(int version) { return 2 + 2 * version; }
 int CalcAspectClass(float ratio);  // of two extents, either way round
 
 // Three patterns of one code: the one at the right angle, and its partners on its first and second linked side.

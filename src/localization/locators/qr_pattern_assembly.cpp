@@ -5,6 +5,7 @@
 #include <numbers>
 #include <vector>
 
+#include "localization/locators/code_border.h"
 #include "localization/locators/qr_pattern_analysis.h"
 #include "pipeline/function_log.h"
 #include "pipeline/geometry_helpers.h"
@@ -13,7 +14,8 @@ namespace orvane::lvx {
 namespace {
 
 constexpr int kLinkedScore = 75;
-constexpr int kAxisTolerance = 13;  // degrees between a side's probe and the line to the partner behind it
+constexpr float kMostOutside = 0.1f;  // of a corner, in image sizes
+constexpr int kAxisTolerance = 13;    // degrees between a side's probe and the line to the partner behind it
 
 // A leaning square spoils the angles and lengths that its neighbours are judged by.
 struct ShapeTolerance {
@@ -417,7 +419,6 @@ void FillFinderPatternSlot(LVX_CodeArea& area, int slot, const QRPatternInfo& pa
 
 bool LVXQRLocatorBase::BuildCodeAreaFromTriple(LVX_CodeArea& area, const AssembledQRPatternIndex& triple,
                                                const std::vector<QRPatternInfo>& patterns) const {
-    constexpr float kMostOutside = 0.1f;
     constexpr uint8_t kAllPatternsFound = 100;
     const QRPatternInfo &corner = patterns[triple.corner], &first = patterns[triple.first],
                         &second = patterns[triple.second];
@@ -449,8 +450,9 @@ bool LVXQRLocatorBase::BuildCodeAreaFromTriple(LVX_CodeArea& area, const Assembl
     area.formats.AddFormats(BFG_QR);
     area.formats.SetConfidence(BFG_QR, kAllPatternsFound);
     area.moduleSize = (corner.moduleSize + first.moduleSize + second.moduleSize) / 3;
-    area.SetVertices({corner.vertices[opposite(corner.secondLinkedSide)], first.vertices[opposite(firstInner)], fourth,
-                      second.vertices[opposite(secondInner)]});
+    const OVQuadPoints corners{corner.vertices[opposite(corner.secondLinkedSide)], first.vertices[opposite(firstInner)],
+                               fourth, second.vertices[opposite(secondInner)]};
+    area.SetVertices(FitCodeCorners(GetBinaryImage(), corners, {true, true, false, true}, area.moduleSize));
     return true;
 }
 

@@ -30,9 +30,98 @@ public:
     // crossed. Status: 0 came out crossed, 1 some edge not verified, 2 all verified; not written for a zone refused at
     // once.
     bool DetectBound(uint32_t& status);
-    void ClassifyBarcodeFormat();
+    void ClassifyBarcodeFormat();  // does nothing while neither groups nor vertices have changed
     bool JudgeGood();
     void AdjustBoundsBySmallStep();
+
+private:
+    struct StartLines {
+        std::vector<OV_LineSegmentEnhanced> lines;
+        size_t firstUntried = 0;
+    };
+    // What edges were extended on which zone.
+    struct ExtensionRequest {
+        std::vector<int> edges, others;
+        int intervals[4] = {};
+        OVQuadPoints vertices{};
+        bool operator==(const ExtensionRequest&) const = default;
+    };
+    struct EdgeFlags {
+        bool isSet[4] = {};
+    };
+
+    void PrepareInitialEdges();
+    void PlaceCrossInStatisticsZone();
+    bool SettleWithoutLargeStep();
+    bool HasKeptSides() const;
+    bool VerifyAllEdges();
+    bool AreAllEdgesVerified() const;
+    bool IsVerified(int edgeIndex) const { return mCodeArea->edgeBounds[edgeIndex].status == 1; }
+    int CountFinderPatterns() const;
+
+    void ClassifyInImageFrame(BarcodeFormatClassifier& classifier, const BarcodeFormatContainer& allowed);
+
+    void ComputeEdgeSteps();
+    void DefaultEdgeSteps();
+    void SetEdgeSteps(int step);
+    void SearchEdge(int edgeIndex);
+    bool ShouldTryEdge(int edgeIndex) const;
+    void StartAtTimingPattern(int edgeIndex);
+    bool SmallStepShouldStop(const EdgeFlags& verifiedBefore) const;
+    bool IsSmallStepDone(const EdgeFlags& verifiedBefore) const;
+    bool CopyVerifiedEnd(const EdgeFlags& verifiedBefore);
+    bool HasGrownOutOfLinearCode();
+    void UpdateBdLinesPostionAndConfidence(const EdgeFlags& skipped);
+    void SearchTrimmedEdge(int edgeIndex, bool wasVerified);
+
+    void AppendCandidateLines(int edgeIndex);
+    OV_LineSegmentEnhanced GetFirstStartLine(int edgeIndex) const;
+    bool GetWayFromOppositeEdge(int edgeIndex, OVPoint_<int>& way) const;
+    int GetExpectedDistance(int edgeIndex, int sourceEdge) const;
+    int MeasureDataMatrixDepth(int solidEdge) const;
+    int MeasureQRDepth(int edgeIndex) const;
+    void AppendSquareLines(int edgeIndex, std::vector<OV_LineSegmentEnhanced>& lines) const;
+    bool HasFinderPattern(int corner) const;
+
+    void AdjustBoundsByLargeStep();
+    bool ExtendEdges();
+    void LimitExtension();
+    bool AdjustBounds(const std::vector<int>& edges, const std::vector<int>& others);
+    int AdjustEdgeByExtension(int edgeIndex, const OVQuadEdges& edgesAtStart);
+    void ReconsiderGroups(const BarcodeFormatContainer& entryFormats);
+    void RestoreGroups(const BarcodeFormatContainer& saved);
+    bool HasBetterDataMatrixEdges(std::vector<BdProbeLineWithNeighbour>& entryProbes) const;
+
+    void AdjustBoundsByBarcodeFormatFeature(const OVQuadEdges* edgesAtPassStart);
+    void PlaceDataBarEdges(const OVQuadEdges& edgesAtPassStart);
+    void ReachStackedRows();
+    EdgeFlags StretchBdForBetterAdjust_DataBar();
+    bool ShrinkDataBarEdge(const OV_LineSegmentEnhanced& edge, const OV_LineSegmentEnhanced& opposite,
+                           OV_LineSegmentEnhanced& out, bool isAcrossBars) const;
+
+    void PrepareMaxiCodeBounds();
+    void RefineQRByFinders();
+    void RefineLinearByHalves();
+
+    LVX_CodeArea* mCodeArea;
+    const OVMatrix* mTransform;
+    uint64_t mBarcodeFormats;
+    const LVX_BarcodeReaderTaskSetting* mTaskSetting;
+    OVRef<OVObjectBase> mCarried;
+    BarcodeFormatClassifier mClassifier;
+    BarcodeFormatContainer mAllowedGroups;
+
+    OVQuadPoints mClassifiedVertices{};
+    BarcodeFormatContainer mClassifierInput, mClassifierResult;  // of the latest classification
+
+    OVRef<SmallStepBoundAdjuster> mSmallStepAdjuster;
+    OVRef<LargeDisExtendBdAdjuster> mLargeDistanceAdjuster;
+    OVQuadEdges mInitialEdges, mPassEdges;  // once prepared; when the present pass began
+    int mSteps[4] = {}, mMaxSteps[4] = {};  // by edge, pixels
+    StartLines mStartLines[4];
+    int mPassCount = 0;
+    bool mIsFirstPassDone = false;
+    ExtensionRequest mLastRequest;
 };
 
 }  // namespace orvane::lvx

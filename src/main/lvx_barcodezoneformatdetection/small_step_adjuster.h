@@ -37,6 +37,8 @@ public:
     int GetProbeWidth() const { return mProbeWidth; }
 
 private:
+    static constexpr int kLeastScoreOfBest = 60;  // of a line that lies inside of the code
+
     enum PivotFlag : int { kTurnedAboutMiddle = 1, kMovedStart = 2, kMovedEnd = 4 };
     struct VisitedLine {
         OV_LineSegment line;
@@ -60,7 +62,7 @@ private:
         int step = 1, maxStep = 1, rotationStep = 1;
         bool mayPivotOnStart = true, mayPivotOnEnd = true;
         MoveRequest next, previous;
-        int outwardBudget = 99999, inwardBudget = 99999;  // pixels
+        int outwardRoom = 99999, inwardRoom = 99999;  // pixels that the line may still move
         int maxOutwardDistance = 9999, maxMiddleDistance = 9999;
         int startLimit = -1, endLimit = -1;  // how far the line may pass from the ends of the input
 
@@ -74,8 +76,8 @@ private:
         int iterations = 0, maxIterations = 999;
         int startsOutside = 0, endsOutside = 0, clamps = 0;  // of the image
         int rotations = 0, maxRotations = 15;
-        int exhaustedSteps = 0, maxExhaustedSteps = 25;
-        bool wasOutside = false;  // of the code
+        int exhaustedSteps = 0;
+        bool wasOutside = false, hasBegunOutside = false;  // of the code
         int accumulatedShift = 0, shiftCap = 0;
         bool hasPassedShiftCap = false;
         int outwardRun = 0;
@@ -87,14 +89,15 @@ private:
         bool hasLimitProbe = false;
     };
 
-    void BeginSearch(const OV_LineSegmentEnhanced& line, int edgeIndex, int step, int rotationStep, int maxStep);
+    void BeginSearch(const OV_LineSegmentEnhanced& line, int edgeIndex, int step, int maxStep);
     int ChooseProbeWidth() const;
-    bool SearchStep();
+    bool TakeClearBorder();
+    bool TakeStep();
     bool ApplyMove();
     void Translate(int shift);
     bool Turn(const MoveRequest& move);
-    int ChooseWidthBesideFinders(const OV_LineSegment& line) const;
-    void PlaceProbe(const OVPoint_<int>& start, const OVPoint_<int>& end, int width);
+    bool EndsAtFinderPattern(const OV_LineSegment& line) const;
+    void PlaceProbe(const OV_LineSegment& line, int width);
     void ClampIntoImage();
     bool HasLostItsWay() const;
     bool IsCycling();
@@ -107,17 +110,20 @@ private:
     bool OnDistanceLimit(const bool ends[2]);
     bool DecideByStatus();
     bool OnBoundaryFound();
-    bool ReverseShift();
-    bool ReverseRotation();
+    bool EndOnBoundary();
+    void TurnOnBoundary();
+    bool TurnInsteadOfGoingBack();
+    bool RefineRotation();
+    bool MoveOutOfCode();
+    void MoveIntoCode();
     void MoveOutward();
     void MoveInward();
     void HalveStep();
     void KeepAsBest();
-    void KeepIfBetter();
     void FinishWithBestLine();
-    void AcceptLine(const BdProbeLineWithNeighbour& probe);
+    void AcceptLine(BdProbeLineWithNeighbour probe);
     void InitDistanceLimits(int distanceLimit);
-    void InitDataBarDistanceLimits();
+    int GetReachOfDataBar() const;
     void InitRotationStep();
     void UpdateEdgeVerification();
     void VerifyMaxiCodeEdge();
@@ -128,7 +134,7 @@ private:
     void InitQRCornerLimits();
 
     void UpdateDataMatrixScore(BdProbeLineWithNeighbour& probe) const;
-    void OnDataMatrixFinderSide();
+    bool OnDataMatrixFinderSide();
     void VerifyDataMatrixEdge();
     void InitDataMatrixDistanceLimits();
 

@@ -3,12 +3,16 @@
 #include <gtest/gtest.h>
 
 #include <climits>
+#include <cstdio>
+#include <random>
 #include <string>
 #include <vector>
 
 #include "platform/base/errorcodes.h"
 #include "platform/imaging/ov_matrix.h"
+#include "settings/barcode_format.h"
 #include "testing/image_file_samples.h"
+#include "testing/symbol_picture.h"
 
 namespace orvane::lvx {
 namespace {
@@ -96,6 +100,41 @@ TEST(LegacyReader, BuffersAreReadWithinTheirSize) {
     }
     EXPECT_EQ(reader.DecodeBuffer(nullptr, 12, 10, 12, IPF_GRAY_8, ""), EC_NULL_ARGUMENT);
     EXPECT_EQ(CountResults(reader), 0);
+}
+
+TEST(LegacyReader, FilesAndBuffersGiveTheSameCode) {
+    const std::string text = "Article 4711";
+    std::mt19937 random(1);
+    const testing::SymbolPicture picture = MakePicture(testing::DrawSymbol({"58", text, {}}), {}, random);
+    const TemporaryFile settings("{}"), file("");
+    testing::WritePicture(std::string(file.path()) + ".png", picture.image);
+    const std::string png = std::string(file.path()) + ".png";
+    CBarcodeReader reader;
+    ASSERT_EQ(reader.InitRuntimeSettingsWithFile(settings.path(), CM_REPLACE, nullptr, 0), EC_OK);
+
+    std::vector<tagTextResultArray*> readings(3);
+    EXPECT_EQ(reader.DecodeFile(png.c_str(), ""), EC_OK);
+    EXPECT_EQ(reader.GetAllTextResults(&readings[0]), EC_OK);
+    EXPECT_EQ(reader.DecodeFile(png.c_str(), "Default"), EC_OK);
+    EXPECT_EQ(reader.GetAllTextResults(&readings[1]), EC_OK);
+    EXPECT_EQ(reader.DecodeBuffer(picture.image.data, picture.image.cols, picture.image.rows,
+                                  static_cast<int>(picture.image.step[0]), IPF_GRAY_8, nullptr),
+              EC_OK);
+    EXPECT_EQ(reader.GetAllTextResults(&readings[2]), EC_OK);
+    std::remove(png.c_str());
+
+    for (tagTextResultArray* reading : readings) {
+        ASSERT_EQ(reading->count, 1);
+        const tagTextResult& result = *reading->results[0];
+        EXPECT_EQ(result.text, text);
+        EXPECT_EQ(result.format, BF_QR_CODE);
+        const tagLocalizationRecord& place = *result.localization;
+        const auto corner = [](int x, int y) { return cv::Point2f(static_cast<float>(x), static_cast<float>(y)); };
+        const testing::Corners found{corner(place.x1, place.y1), corner(place.x2, place.y2), corner(place.x3, place.y3),
+                                     corner(place.x4, place.y4)};
+        EXPECT_LT(testing::LargestCornerDistance(picture.corners, found), 2 * picture.modulePixels);
+        CBarcodeReader::FreeTextResults(&reading);
+    }
 }
 
 }  // namespace

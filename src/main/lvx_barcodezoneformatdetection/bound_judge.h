@@ -1,0 +1,21 @@
+#pragma once
+
+#include "pipeline/code_area.h"
+
+namespace orvane::lvx {
+
+// How an end edge of a GS1 DataBar zone lies to the finder patterns.
+struct DataBarEdgeClearance {
+    enum Status : int { kNotMeasured = 0, kTooNear = 1, kTooFar = 2, kFitting = 3 };
+    int status = kNotMeasured;
+    int distance = 0;  // from the patterns outward, pixels; negative when the edge cuts them off
+};
+
+// Of edge 1, then of edge 3.
+struct DataBarClearance {
+    DataBarEdgeClearance edge1, edge3;
+    DataBarEdgeClearance& Of(int edgeIndex) { return edgeIndex == 1 ? edge1 : edge3; }
+};
+DataBarClearance MeasureDataBarEdgeClearance(const LVX_CodeArea& area);
+
+}  // namespace orvane::lvx

@@ -1,0 +1,172 @@
+#include "main/lvx_barcodezoneformatdetection/ink_border.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <vector>
+
+#include "platform/base/mathutils.h"
+
+namespace orvane::lvx {
+namespace {
+
+constexpr int kMostOffsets = 63;
+
+// The outermost ink at one place of the edge: pixels outward.
+struct InkTop {
+    int place, offset;
+};
+
+struct StraightLine {
+    double offset = 0, slope = 0;
+    double At(double place) const { return offset + slope * place; }
+};
+
+// Which pixels across the edge are ink, one bit each, the innermost first.
+class InkAcrossEdge {
+public:
+    InkAcrossEdge(const OVMatrix& image, const OV_LineSegment& edge, const InkBorderSearch& search)
+        : mReach(std::min(search.reach, kMostOffsets / 2)) {
+        constexpr int kMostPlaces = 256;
+        const OV_LineSegmentEnhanced line(edge.GetStartPoint(), edge.GetEndPoint());
+        mPlaceStep = line.GetPixelLength() / kMostPlaces + 1;
+        std::vector<OVPoint_<int>> pixels;
+        line.Pixelate(pixels, 0, mPlaceStep);
+        const int axis = search.sideCode < 2 ? 1 : 0, outward = search.sideCode & 1 ? 1 : -1;
+        mColumns.reserve(pixels.size());
+        for (const OVPoint_<int>& pixel : pixels) mColumns.push_back(Read(image, pixel, axis, outward));
+    }
+
+    int GetReach() const { return mReach; }
+    int GetPlaceStep() const { return mPlaceStep; }
+    int GetPlaceCount() const { return static_cast<int>(mColumns.size()); }
+
+    int CountInk(int offset) const {
+        const uint64_t bit = uint64_t{1} << (offset + mReach);
+        return static_cast<int>(
+            std::count_if(mColumns.begin(), mColumns.end(), [bit](uint64_t column) { return (column & bit) != 0; }));
+    }
+
+    // Inside of the offset.
+    std::vector<InkTop> GetTops(int offset) const {
+        const uint64_t below = (uint64_t{1} << (offset + mReach)) - 1;
+        std::vector<InkTop> tops;
+        tops.reserve(mColumns.size());
+        for (int i = 0; i < GetPlaceCount(); ++i) {
+            const uint64_t ink = mColumns[i] & below;
+            if (ink) tops.push_back({i, 63 - std::countl_zero(ink) - mReach});
+        }
+        return tops;
+    }
+
+private:
+    uint64_t Read(const OVMatrix& image, OVPoint_<int> pixel, int axis, int outward) const {
+        uint64_t column = 0;
+        pixel[axis] -= mReach * outward;
+        for (int bit = 0; bit <= 2 * mReach; ++bit, pixel[axis] += outward) {
+            if (image.isValidPoint(pixel) && image.ptr(pixel.y)[pixel.x] == 255) column |= uint64_t{1} << bit;
+        }
+        return column;
+    }
+
+    int mReach;
+    int mPlaceStep = 1;
+    std::vector<uint64_t> mColumns;
+};
+
+// The side of the ink's convex hull that lies over the middle of the edge.
+StraightLine FindTangent(const std::vector<InkTop>& tops) {
+    std::vector<InkTop> hull;
+    const auto turnsOutward = [](const InkTop& a, const InkTop& b, const InkTop& c) {
+        return (b.place - a.place) * (c.offset - a.offset) - (b.offset - a.offset) * (c.place - a.place) >= 0;
+    };
+    for (const InkTop& top : tops) {
+        while (hull.size() >= 2 && turnsOutward(hull[hull.size() - 2], hull.back(), top)) hull.pop_back();
+        hull.push_back(top);
+    }
+    const int middle = (tops.front().place + tops.back().place) / 2;
+    size_t i = 1;
+    while (i + 1 < hull.size() && hull[i].place < middle) ++i;
+    const InkTop &from = hull[i - 1], &to = hull[i];
+    const double slope = static_cast<double>(to.offset - from.offset) / (to.place - from.place);
+    return {from.offset - slope * from.place, slope};
+}
+
+struct Contact {
+    int count = 0, first = -1, last = -1;
+    StraightLine fitted;
+};
+
+// The places where ink touches the line, and the line through them.
+Contact FitToContact(const std::vector<InkTop>& tops, const StraightLine& line, double tolerance) {
+    Contact contact;
+    double sumPlace = 0, sumOffset = 0, sumSquares = 0, sumProducts = 0;
+    for (const InkTop& top : tops) {
+        if (std::abs(top.offset - line.At(top.place)) > tolerance) continue;
+        if (contact.count++ == 0) contact.first = top.place;
+        contact.last = top.place;
+        sumPlace += top.place;
+        sumOffset += top.offset;
+        sumSquares += static_cast<double>(top.place) * top.place;
+        sumProducts += static_cast<double>(top.place) * top.offset;
+    }
+    const double spread = contact.count * sumSquares - sumPlace * sumPlace;
+    if (spread > 0) {
+        contact.fitted.slope = (contact.count * sumProducts - sumPlace * sumOffset) / spread;
+        contact.fitted.offset = (sumOffset - contact.fitted.slope * sumPlace) / contact.count;
+    }
+    return contact;
+}
+
+// Specks make tangents that hardly touch anything else: they are taken away until the line lies on a border.
+bool FitBorder(std::vector<InkTop> tops, int placeCount, StraightLine& border) {
+    constexpr double kTolerance = 1.2;
+    constexpr double kLeastContact = 0.15, kLeastSpan = 0.5;
+    constexpr int kMostSpecks = 6;
+    for (int specks = 0; specks <= kMostSpecks && tops.size() >= 2; ++specks) {
+        const StraightLine tangent = FindTangent(tops);
+        const Contact contact = FitToContact(tops, tangent, kTolerance);
+        const int span = tops.back().place - tops.front().place;
+        if (contact.count >= kLeastContact * tops.size() && contact.last - contact.first >= kLeastSpan * span &&
+            span >= kLeastSpan * placeCount) {
+            border = contact.fitted;
+            return true;
+        }
+        const auto outermost = std::max_element(tops.begin(), tops.end(),
+                                                [](const InkTop& a, const InkTop& b) { return a.offset < b.offset; });
+        const int offset = outermost->offset;
+        tops.erase(
+            std::remove_if(tops.begin(), tops.end(), [offset](const InkTop& top) { return top.offset == offset; }),
+            tops.end());
+    }
+    return false;
+}
+
+}  // namespace
+
+std::optional<OV_LineSegmentEnhanced> FindInkBorder(const OVMatrix& image, const OV_LineSegment& edge,
+                                                    const InkBorderSearch& search) {
+    constexpr double kClear = 0.02;
+    if (search.reach < 1) return {};
+    const InkAcrossEdge ink(image, edge, search);
+    const int reach = ink.GetReach();
+    const int mostInk = MathUtils::truncate(kClear * ink.GetPlaceCount());
+    int clear = search.wantsOutermost ? reach : 0;
+    if (search.wantsOutermost) {
+        if (ink.CountInk(clear) > mostInk) return {};
+    } else {
+        while (clear <= reach && ink.CountInk(clear) > mostInk) ++clear;
+        if (clear > reach) return {};
+    }
+    StraightLine border;
+    if (!FitBorder(ink.GetTops(clear), ink.GetPlaceCount(), border)) return {};
+
+    const int axis = search.sideCode < 2 ? 1 : 0, outward = search.sideCode & 1 ? 1 : -1;
+    OVPoint_<int> start = edge.GetStartPoint(), end = edge.GetEndPoint();
+    const double length = static_cast<double>(std::max(std::abs(end.x - start.x), std::abs(end.y - start.y)));
+    start[axis] += outward * MathUtils::round(static_cast<float>(border.At(0)));
+    end[axis] += outward * MathUtils::round(static_cast<float>(border.At(length / ink.GetPlaceStep())));
+    return OV_LineSegmentEnhanced(start, end);
+}
+
+}  // namespace orvane::lvx

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "platform/base/ovlinesegment.h"
+#include "platform/imaging/ov_matrix.h"
+
+namespace orvane::lvx {
+
+struct InkBorderSearch {
+    uint32_t sideCode = 0;        // 0 top, 1 bottom, 2 left, 3 right
+    int reach = 0;                // how far inside and outside of the line to look, pixels
+    bool wantsOutermost = false;  // of several borders; else the nearest outside
+};
+
+// The straight line that the outermost ink beside an edge touches, when there is clear paper beyond it. Says nothing
+// about what the ink belongs to. Ends lie on the line's pixels, moved across the edge.
+std::optional<OV_LineSegmentEnhanced> FindInkBorder(const OVMatrix& image, const OV_LineSegment& edge,
+                                                    const InkBorderSearch& search);
+
+}  // namespace orvane::lvx

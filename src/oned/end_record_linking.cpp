@@ -307,11 +307,10 @@ public:
         const bool isReverseBlock = IsInSecondHalf();
         if (isReverseBlock && mRow.mElements[first].colour == (mIsForward ? 0 : 255)) return {};
 
-        // Only GS1 DataBar has finders between its characters.
-        const int cycle = mFormat == BF_MSI_CODE ? 0 : mEnd.cycle;
-        OnedFragmentParams& params = mDecoder.GetFragmentParams(isReverseBlock, cycle, mEnd.direction);
+        OnedFragmentParams& params = mDecoder.GetFragmentParams(isReverseBlock, mEnd.cycle, mEnd.direction);
         if (mFormat & kTelepenFormats) params.elementsPerPattern = mElementCount;
         OnedMatchOptions options = MakeCharacterOptions(mRow);
+        options.heavyWeight = mDecoder.GetCodeArea() && mDecoder.GetCodeArea()->deblurredArea;
         OnedFragmentContext context = MakeFragmentContext(mRow, params, options);
         ContinousOnedUnit run;
         run.mSegmentCase = GetSegmentCase();

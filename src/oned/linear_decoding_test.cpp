@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "oned/oned_decoder.h"
+#include "settings/format_specification.h"
 #include "testing/linear_zone.h"
 #include "testing/symbol_picture.h"
 
@@ -31,44 +32,81 @@ const std::vector<Code>& Codes() {
         {"UPC-A", BF_UPC_A, {"34", "72527270270", {"--guarddescent=0"}}, "725272702703"},
         {"UPC-E", BF_UPC_E, {"37", "123456", {"--guarddescent=0"}}, "01234565"},
         {"MSI", BF_MSI_CODE, {"47", "1234567", {"--vers=1"}}, "12345674"},
+        {"Code 11", BF_CODE_11, {"1", "123-45678", {}}, "123-45678-2"},
+        {"Telepen", BF_TELEPEN, {"32", "Telepen 12", {}}, "Telepen 12"},
     };
     return codes;
 }
 
-OVRef<matrixcore::Result> Decode(testing::LinearZone& zone, uint64_t format,
-                                 std::vector<unsigned> directions = {0, 1}) {
-    DecodeHints hints;
-    hints.formats = format;
+OVRef<matrixcore::Result> Decode(testing::LinearZone& zone, DecodeHints& hints) {
+    constexpr unsigned kBothWays[] = {0, 1};
     CodeAreaGroupInfo progress;
     LinearRelay relay;
     OVRef<matrixcore::Result> result;
     CreateOnedDecoderAndDecode(result, nullptr, &zone.area, zone.binary.get(), false, progress, relay, 0, 0, 0,
-                               directions.data(), &hints);
+                               kBothWays, &hints);
     return result;
 }
 
-TEST(LinearDecoding, ZonesGiveTheTextOfTheirCode) {
-    std::mt19937 random(testing::TestSeed(1));
-    constexpr int kPictures = 8;
-    for (double modulePixels : {2.0, 3.0, 5.0}) {
-        int read = 0, total = 0;
-        for (const Code& code : Codes()) {
-            const testing::DrawnSymbol symbol = testing::DrawSymbol(code.request, 30);
-            for (int i = 0; i < kPictures; ++i) {
-                testing::Look look;
-                look.modulePixels = modulePixels;
-                look.blurModules = 0.3;
-                look.noiseSigma = 6;
-                look.degrees = std::uniform_real_distribution<>(-1.5, 1.5)(random);
-                testing::LinearZone zone(testing::MakePicture(symbol, look, random));
-                const OVRef<matrixcore::Result> result = Decode(zone, code.format);
-                ++total;
-                if (!result) continue;
-                EXPECT_EQ(result->text, code.text) << code.name;
-                if (result->text == code.text) ++read;
+OVRef<matrixcore::Result> Decode(testing::LinearZone& zone, uint64_t format) {
+    DecodeHints hints;
+    hints.formats = format;
+    return Decode(zone, hints);
+}
+
+// From the printed symbol's top left corner on, whichever way it lies.
+double LargestCornerDistance(const testing::Corners& truth, const matrixcore::Result& result) {
+    double largest = 0;
+    for (int i = 0; i < 4; ++i) {
+        const cv::Point2f found(result.resultPoints[i]->getX(), result.resultPoints[i]->getY());
+        largest = std::max(largest, cv::norm(truth[i] - found));
+    }
+    return largest;
+}
+
+struct Print {
+    double modulePixels, blurModules, noiseSigma;
+};
+
+struct Tally {
+    int read = 0, total = 0, misplaced = 0;
+};
+
+// Every code several times, upright and upside down, slightly turned.
+Tally ReadPictures(const Print& print, int picturesOfCode, std::mt19937& random) {
+    constexpr float kCornerTolerance = 2;  // modules
+    Tally tally;
+    for (const Code& code : Codes()) {
+        const testing::DrawnSymbol symbol = testing::DrawSymbol(code.request, 30);
+        for (int i = 0; i < picturesOfCode; ++i) {
+            testing::Look look;
+            look.modulePixels = print.modulePixels;
+            look.blurModules = print.blurModules;
+            look.noiseSigma = print.noiseSigma;
+            look.degrees = (i % 2 == 0 ? 0 : 180) + std::uniform_real_distribution<>(-1.5, 1.5)(random);
+            const testing::SymbolPicture picture = testing::MakePicture(symbol, look, random);
+            testing::LinearZone zone(picture);
+            const OVRef<matrixcore::Result> result = Decode(zone, code.format);
+            if (!result) continue;
+            EXPECT_EQ(result->text, code.text) << code.name;
+            EXPECT_EQ(result->format, code.format) << code.name;
+            EXPECT_EQ(result->mirrored, i % 2 == 1) << code.name;
+            if (result->text == code.text) ++tally.read;
+            if (LargestCornerDistance(picture.corners, *result) > kCornerTolerance * print.modulePixels) {
+                ++tally.misplaced;
             }
         }
-        EXPECT_GE(read, 0.98 * total) << modulePixels;
+        tally.total += picturesOfCode;
+    }
+    return tally;
+}
+
+TEST(LinearDecoding, ZonesGiveTextAndCorners) {
+    std::mt19937 random(testing::TestSeed(1));
+    for (double modulePixels : {2.0, 3.0, 5.0}) {
+        const Tally tally = ReadPictures({modulePixels, 0.3, 6}, 4, random);
+        EXPECT_EQ(tally.read, tally.total) << modulePixels;
+        EXPECT_LE(tally.misplaced, 0.02 * tally.total) << modulePixels;
     }
 }
 

@@ -25,6 +25,17 @@ bool ReadSequence(LVXOnedDecoderBase& decoder, const LVXOnedDecoderBase::Edges& 
                                              out.score, out.flag, forceWidthCheck, elements);
 }
 
+uint64_t FormatOfText(const LVXOnedDecoderBase& decoder, const std::string& text) {
+    constexpr uint64_t kEitherCode39 = BF_CODE_39 | BF_CODE_39_EXTENDED;
+    const uint64_t format = decoder.mBarcodeFormat;
+    if (format == BF_CODE_39 && decoder.mExtendedCode39) return BF_CODE_39_EXTENDED;
+    if (format == kEitherCode39) {
+        return decoder.mHints && decoder.mHints->formats == BF_CODE_39 ? BF_CODE_39 : BF_CODE_39_EXTENDED;
+    }
+    if (format == kAddOnFormats) return text.size() == 2 ? BF_TWO_DIGIT_ADD_ON : BF_FIVE_DIGIT_ADD_ON;
+    return format;
+}
+
 OVRef<OVArray<unsigned char>> MakeRawBytes(uint64_t format, const SequenceText& text) {
     constexpr uint64_t kTextIsRaw = BF_CODABAR | BF_INDUSTRIAL_25 | BF_ITF | BF_GS1_DATABAR;
     OVRef<OVArray<unsigned char>> bytes;
@@ -51,6 +62,7 @@ OVRef<matrixcore::Result> MakeLinearResult(LVXOnedDecoderBase& decoder, const Se
     auto result = MakeOVRefOfObject<matrixcore::Result>(
         text.text, MakeRawBytes(decoder.mBarcodeFormat, text), MakeOVRefOfObject<OVArray<unsigned char>>(0),
         shape.corners, decoder.mBarcodeFormat, shape.moduleSize, shape.width, shape.height, shape.angle);
+    if (decoder.mHasCustomPatterns) result->format = BF_NONSTANDARD_BARCODE;
     result->decoderFlag = text.flag;
     result->setModuleMatrix(decoder.WidthsToBitMatrix(CountsOfMatrix(decoder.mBarcodeFormat, text.moduleCounts)));
     result->setModuleWidths(text.moduleCounts);
@@ -106,14 +118,6 @@ bool IsInside(const OVQuadPoints& corners, const OVMatrix& image) {
     });
 }
 
-// The format that the text belongs to, of those that are read alike.
-uint64_t RefineFormat(const LVXOnedDecoderBase& decoder, const std::string& text) {
-    const uint64_t format = decoder.mBarcodeFormat;
-    if (format == BF_CODE_39 && decoder.mExtendedCode39) return BF_CODE_39_EXTENDED;
-    if (format == kAddOnFormats) return text.size() == 2 ? BF_TWO_DIGIT_ADD_ON : BF_FIVE_DIGIT_ADD_ON;
-    return format;
-}
-
 int FindModuleSize(const LVXOnedDecoderBase& decoder) {
     constexpr uint64_t kWithoutModuleSample = BF_INDUSTRIAL_25 | BF_MSI_CODE | BF_GS1_DATABAR;
     const int measured =
@@ -142,7 +146,7 @@ OVRef<matrixcore::Result> LVXOnedDecoder::DecodeRowPatterns(bool reverse) {
     };
     LinearResultShape shape{ToResultPoints(corners), 0, meanLength(0, 1, 2, 3), meanLength(0, 3, 1, 2),
                             GetScanAngle(reverse)};
-    mBarcodeFormat = RefineFormat(*this, text.text);
+    mBarcodeFormat = FormatOfText(*this, text.text);
     shape.moduleSize = FindModuleSize(*this);
 
     OVRef<matrixcore::Result> result = MakeLinearResult(*this, text, shape);

@@ -20,6 +20,9 @@ struct SequenceText {
 bool ReadSequence(LVXOnedDecoderBase& decoder, const LVXOnedDecoderBase::Edges& edges,
                   const LVXOnedDecoderBase::Elements& elements, bool forceWidthCheck, SequenceText& out);
 
+// The format that the text belongs to, of those that are read alike.
+uint64_t FormatOfText(const LVXOnedDecoderBase& decoder, const std::string& text);
+
 OVRef<OVArray<unsigned char>> MakeRawBytes(uint64_t format, const SequenceText& text);
 
 struct LinearResultShape {

@@ -96,14 +96,14 @@ public:
         : mDecoder(decoder), mReversed(reversed) {
         FindShortSymbol();
         FindCandidates(limits.GetMiddle());
-        for (Reference* reference : {&mFirst, &mLast}) Complete(*reference, reference == &mFirst);
+        for (Reference* reference : {&mFirst, &mLast}) Complete(*reference);
     }
 
     void FindOutline(OutlineRow& first, OutlineRow& last) const {
         int firstRow = INT_MAX, lastRow = INT_MIN;
         for (const OVRef<LVXOnedRowDecoder>& row : mDecoder.mScanRows) {
             if (!HasEnd(*row)) continue;
-            const Elements elements = mIsShort ? CutToSymbol(*row) : row->mElements;
+            const ElementPattern elements(mIsShort ? CutToSymbol(*row) : row->mElements);
             if (row->mRowNumber >= lastRow && IsSimilar(elements, mLast)) {
                 lastRow = row->mRowNumber;
                 Take(*row, last);
@@ -126,7 +126,7 @@ private:
     struct Reference {
         int rowNumber = -1;
         OVPoint_<int> start, end;  // of the symbol
-        Elements elements, sorted;
+        ElementPattern pattern;
     };
 
     static int CrossingX(const OV_LineSegmentEnhanced& row, const OV_LineSegmentEnhanced& side, OVPoint_<int> point) {
@@ -141,18 +141,10 @@ private:
         outline.isFound = true;
     }
 
-    static Elements SortByLength(Elements elements) {
-        std::stable_sort(elements.begin(), elements.end(),
-                         [](const SegmentInfo& a, const SegmentInfo& b) { return a.length > b.length; });
-        return elements;
-    }
-
-    static bool IsSimilar(const Elements& elements, const Reference& reference) {
+    static bool IsSimilar(const ElementPattern& pattern, const Reference& reference) {
         constexpr int kAlike = 76, kAlikeWithSameCount = 40;
-        if (elements.empty() || reference.elements.empty()) return false;
-        const int score = OV_BinaryImageProbeLine::GetSimilarityScoreForSegmet(
-            elements, reference.elements, SortByLength(elements), reference.sorted, 0.25f, 0.2f, 2, false, false);
-        return score >= kAlike || (score > kAlikeWithSameCount && elements.size() == reference.elements.size());
+        const int score = pattern.CompareTo(reference.pattern);
+        return score >= kAlike || (score > kAlikeWithSameCount && pattern.GetCount() == reference.pattern.GetCount());
     }
 
     // A symbol much shorter than the image has other print beside it.
@@ -202,23 +194,21 @@ private:
         if (row.mStopUnit >= 0) reference.end = EndOf(row, mDecoder.mUnits[row.mStopUnit]);
     }
 
-    void Complete(Reference& reference, bool) {
+    void Complete(Reference& reference) {
         const int index = mDecoder.FindRowIndex(reference.rowNumber);
         if (index < 0) return;
         const LVXOnedRowDecoder& row = *mDecoder.mRows[index];
         if (reference.start.x == 0) reference.start = row.mStartPoint;
         if (reference.end.x == 0) reference.end = row.mEndPoint;
-        reference.elements = row.mElements;
-        if (mIsShort) SearchEndsAgain(row, reference);
-        reference.sorted = SortByLength(reference.elements);
+        reference.pattern = ElementPattern(mIsShort ? SearchEndsAgain(row, reference) : row.mElements);
     }
 
     // Looks for the ends where the short symbol's were, and leaves out what stands beside them.
-    void SearchEndsAgain(const LVXOnedRowDecoder& row, Reference& reference) {
+    Elements SearchEndsAgain(const LVXOnedRowDecoder& row, Reference& reference) {
         constexpr int kReachBefore = 5, kReachBehind = 3, kSureScore = 50;
         const OVRef<LVXOnedRowDecoder> again = MakeRowDecoderAlongLine(&mDecoder, row.mRowNumber, mReversed);
         const int count = static_cast<int>(again->mElements.size());
-        if (count == 0) return;
+        if (count == 0) return row.mElements;
         again->mSpanFirst = std::clamp(mShortFirst - kReachBefore, 0, count - 1);
         again->mSpanLast = std::clamp(mShortLast + kReachBehind, again->mSpanFirst, count - 1);
         std::pair<int, int> ends{-1, -1};
@@ -228,8 +218,7 @@ private:
         const OnedUnit* stop = ends.second >= 0 ? &mDecoder.mUnits[ends.second] : nullptr;
         if (start && start->mScore > kSureScore && !row.mStartConfirmed) reference.start = StartOf(*again, *start);
         if (stop && stop->mScore > kSureScore && !row.mStopConfirmed) reference.end = EndOf(*again, *stop);
-        reference.elements =
-            Cut(reference.elements, start ? start->mFirstElement : 0, stop ? stop->mLastElement : INT_MAX);
+        return Cut(row.mElements, start ? start->mFirstElement : 0, stop ? stop->mLastElement : INT_MAX);
     }
 
     Elements CutToSymbol(const LVXOnedRowDecoder& row) const {
@@ -328,7 +317,7 @@ private:
             const int x = std::min(mFirst.endX, mLast.endX);
             if (IsFreeAt(x)) mFirst.endX = mLast.endX = x;
         }
-        const auto [left, right] = std::minmax(mAreaEdges[1].GetMidPoint().x, mAreaEdges[3].GetMidPoint().x);
+        const auto [left, right] = std::minmax({mAreaEdges[1].GetMidPoint().x, mAreaEdges[3].GetMidPoint().x});
         for (OutlineRow* row : {&mFirst, &mLast}) {
             if (row->startX < row->endX) continue;
             row->startX = left;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "oned/element_pattern.h"
 #include "oned/oned_decoder_base.h"
 
 namespace orvane::lvx {
@@ -12,24 +13,22 @@ public:
 
     // Steps on, halving the step whenever the bars are lost, until it is below the least one. Tells whether it moved.
     bool Slide(int direction, int& step, int leastStep);
-    // Turns the line about its middle; from then on it is compared with what it crosses when turned at its first place.
-    void Rotate(double degrees);
+    // For a line that stands askew: turned about its middle, and compared with what it crosses turned at its first
+    // place.
+    void CompareTurned(double degrees);
+    void Turn(double degrees) { mLine.Rotate(LSPA_MIDDLE, degrees); }
     int CompareAt(int direction, double distance) const;  // 0..100
 
     const OV_LineSegmentEnhanced& GetLine() const { return mLine; }
 
 private:
-    using Elements = std::vector<SegmentInfo>;
-    struct Crossed {
-        Elements elements, sorted;
-    };
-    Crossed Probe(const OV_LineSegmentEnhanced& line) const;
+    ElementPattern Probe(const OV_LineSegmentEnhanced& line) const;
 
     const OVMatrix* mImage;
     OV_LineSegmentEnhanced mFirstPlace, mLine;
     float mCountTolerance;
     int mFirstColour;
-    Crossed mReference;
+    ElementPattern mReference;
 };
 
 // Corners of a code that was read along two lines which the caller had found.

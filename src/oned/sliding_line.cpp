@@ -10,23 +10,17 @@ SlidingLine::SlidingLine(const OVMatrix* image, const OV_LineSegmentEnhanced& li
     mReference = Probe(line);
 }
 
-SlidingLine::Crossed SlidingLine::Probe(const OV_LineSegmentEnhanced& line) const {
+ElementPattern SlidingLine::Probe(const OV_LineSegmentEnhanced& line) const {
     if (!mImage || mImage->empty()) return {};
     OV_BinaryImageProbeLine::ParameterObject settings(mImage, line);
     settings.s6 = mFirstColour;
-    const OV_BinaryImageProbeLine probe(settings, 0);
-    return {probe.GetSegmentInfoVector(), probe.GetSortedSegmentInfoVector()};
+    return ElementPattern(OV_BinaryImageProbeLine(settings, 0).GetSegmentInfoVector());
 }
 
 int SlidingLine::CompareAt(int direction, double distance) const {
-    constexpr float kWidthTolerance = 0.2f;
     OV_LineSegmentEnhanced line = mLine;
     line.TranslateBasedOnDirection(direction, distance);
-    const Crossed crossed = Probe(line);
-    if (crossed.elements.empty() || mReference.elements.empty()) return 0;
-    return OV_BinaryImageProbeLine::GetSimilarityScoreForSegmet(crossed.elements, mReference.elements, crossed.sorted,
-                                                                mReference.sorted, mCountTolerance, kWidthTolerance, 2,
-                                                                false, false);
+    return Probe(line).CompareTo(mReference, mCountTolerance);
 }
 
 bool SlidingLine::Slide(int direction, int& step, int leastStep) {
@@ -44,11 +38,10 @@ bool SlidingLine::Slide(int direction, int& step, int leastStep) {
     return hasMoved;
 }
 
-void SlidingLine::Rotate(double degrees) {
+void SlidingLine::CompareTurned(double degrees) {
     OV_LineSegmentEnhanced turned = mFirstPlace;
     turned.Rotate(LSPA_MIDDLE, degrees);
     mReference = Probe(turned);
-    mLine.Rotate(LSPA_MIDDLE, degrees);
 }
 
 OVQuadPoints InReadingOrder(const OVQuadPoints& corners, bool reversed) {

@@ -21,6 +21,7 @@ namespace {
 struct TimingSide {
     int value = 0;
     double module = 0;
+    double turn = 0;  // how far its end lies inside the expected place
 };
 
 RealPoint Shifted(const RealPoint& p, const RealPoint& direction, double distance) {
@@ -28,11 +29,13 @@ RealPoint Shifted(const RealPoint& p, const RealPoint& direction, double distanc
 }
 
 // The side from `start` to `end` as one dark and one light module after the other. It is probed half a module inside,
-// so the number of modules has to be guessed. `inward` points along the other arm, which is `depth` long.
+// so the number of modules has to be guessed. `inward` points along the other arm, which is `depth` long. The end moves
+// by up to `reach` where perspective has put it elsewhere than the arms tell.
 TimingSide FindTimingSide(const OVMatrix& binary, const RealPoint& start, const RealPoint& end, const RealPoint& inward,
-                          double depth) {
+                          double depth, double reach) {
     constexpr int kModuleCounts[] = {8, 10, 12, 14, 16, 18, 20, 22, 24, 26, 32, 36, 40, 48, 64, 88, 120, 144};
     constexpr double kLeastOffset = 0.9, kFewestModules = 6.5, kMostModules = 150;
+    constexpr int kLeastTurnedValue = 85;  // many tries find regular modules in letters, too
     const double length = start.DistanceTo(end);
     TimingSide best;
     long lastOffset = -1;
@@ -41,18 +44,25 @@ TimingSide FindTimingSide(const OVMatrix& binary, const RealPoint& start, const 
         if (offset < kLeastOffset) break;
         if (std::lround(offset) == lastOffset || offset > depth / 4) continue;
         lastOffset = std::lround(offset);
-        const RealPoint first = Shifted(start, inward, offset), last = Shifted(end, inward, offset);
-        const OV_LineSegment line(RoundToPixel(first.x, first.y), RoundToPixel(last.x, last.y));
-        ProbeLineFeatureInfo feature;
-        if (GetProbeLineFeatureType(OV_BinaryImageProbeLine({&binary, line}, 0), feature, false) !=
-            PLFT_REGULAR_MODULES) {
-            continue;
+        const RealPoint first = Shifted(start, inward, offset);
+        const double step = std::max(offset, 1.0);
+        const int turns = static_cast<int>(reach / step);
+        for (int i = -turns; i <= turns; ++i) {
+            const RealPoint last = Shifted(end, inward, offset + i * step);
+            const OV_LineSegment line(RoundToPixel(first.x, first.y), RoundToPixel(last.x, last.y));
+            ProbeLineFeatureInfo feature;
+            if (GetProbeLineFeatureType(OV_BinaryImageProbeLine({&binary, line}, 0), feature, false) !=
+                PLFT_REGULAR_MODULES) {
+                continue;
+            }
+            if (i != 0 && feature.value < kLeastTurnedValue) continue;
+            const double module = feature.moduleSize, count = length / module;
+            const bool isHalfModuleInside = std::abs(offset - module / 2) <= 0.45 * module + 0.8;
+            if (count < kFewestModules || count > kMostModules || !isHalfModuleInside || feature.value <= best.value) {
+                continue;
+            }
+            best = {feature.value, module, i * step};
         }
-        const double module = feature.moduleSize, count = length / module;
-        const bool isHalfModuleInside = std::abs(offset - module / 2) <= 0.45 * module + 0.8;
-        if (count < kFewestModules || count > kMostModules || !isHalfModuleInside || feature.value <= best.value)
-            continue;
-        best = {feature.value, module};
     }
     return best;
 }
@@ -60,7 +70,17 @@ TimingSide FindTimingSide(const OVMatrix& binary, const RealPoint& start, const 
 struct JudgedCorner {
     int score = 0;
     double module = 0;
+    RealPoint opposite;  // corner between the timing sides
 };
+
+// The arm is dark along the middle of its modules.
+bool IsSolidArm(const OVMatrix& binary, const RealPoint& corner, const RealPoint& end, const RealPoint& inward,
+                double module) {
+    constexpr float kLeastInk = 0.85f;
+    const RealPoint first = Shifted(corner, inward, module / 2), last = Shifted(end, inward, module / 2);
+    const OV_LineSegment line(RoundToPixel(first.x, first.y), RoundToPixel(last.x, last.y));
+    return OV_BinaryImageProbeLine({&binary, line}, 0).CalcWhitePixelRatio() >= kLeastInk;
+}
 
 JudgedCorner JudgeCorner(const OVMatrix& binary, const SolidCorner& arms) {
     const double firstArm = arms.corner.DistanceTo(arms.firstEnd), secondArm = arms.corner.DistanceTo(arms.secondEnd);
@@ -70,13 +90,34 @@ JudgedCorner JudgeCorner(const OVMatrix& binary, const SolidCorner& arms) {
     };
     const RealPoint opposite(arms.firstEnd.x + arms.secondEnd.x - arms.corner.x,
                              arms.firstEnd.y + arms.secondEnd.y - arms.corner.y);
-    const TimingSide a = FindTimingSide(binary, arms.firstEnd, opposite, toCorner(arms.firstEnd, firstArm), firstArm);
-    const TimingSide b =
-        FindTimingSide(binary, arms.secondEnd, opposite, toCorner(arms.secondEnd, secondArm), secondArm);
+    constexpr double kMostTurn = 0.2;  // of an arm, by perspective
+    constexpr int kSure = 80;
+    const RealPoint alongFirst = toCorner(arms.firstEnd, firstArm), alongSecond = toCorner(arms.secondEnd, secondArm);
+    TimingSide a, b;
+    for (const double turn : {0.0, kMostTurn}) {
+        if (a.value < kSure) {
+            a = FindTimingSide(binary, arms.firstEnd, opposite, alongFirst, firstArm, turn * firstArm);
+        }
+        if (b.value < kSure) {
+            b = FindTimingSide(binary, arms.secondEnd, opposite, alongSecond, secondArm, turn * secondArm);
+        }
+    }
     const TimingSide &better = a.value >= b.value ? a : b, &worse = a.value >= b.value ? b : a;
     if (worse.value > 0 && std::min(a.module, b.module) < std::max(a.module, b.module) / 2) return {};
     const double module = worse.value > 0 ? (a.module + b.module) / 2 : better.module;
-    return {(2 * better.value + worse.value) / 3, module};
+    // One side alone is soon found in a letter, whose other side is too short for it or all specks.
+    constexpr double kFewestModules = 7, kLeastModuleOfOneSide = 2;
+    if (worse.value == 0 &&
+        (module < kLeastModuleOfOneSide || std::min(firstArm, secondArm) < kFewestModules * module)) {
+        return {};
+    }
+    const RealPoint towardsFirst(-alongFirst.x, -alongFirst.y), towardsSecond(-alongSecond.x, -alongSecond.y);
+    if (!IsSolidArm(binary, arms.corner, arms.firstEnd, towardsSecond, module) ||
+        !IsSolidArm(binary, arms.corner, arms.secondEnd, towardsFirst, module)) {
+        return {};
+    }
+    return {(2 * better.value + worse.value) / 3, module,
+            Shifted(Shifted(opposite, alongFirst, a.turn), alongSecond, b.turn)};
 }
 
 }  // namespace
@@ -102,7 +143,7 @@ void LVXContourClassifier::RejudgeDataMatrix(int contour, CodeConnBlock& block) 
     const OVPoint_<int> corner = RoundToPixel(arms.corner.x, arms.corner.y);
     const OVPoint_<int> second = RoundToPixel(arms.secondEnd.x, arms.secondEnd.y);
     // Clockwise around the blob the arms lead from vertex 2 over the corner to vertex 0.
-    block.vertices = {second, {first.x + second.x - corner.x, first.y + second.y - corner.y}, first, corner};
+    block.vertices = {second, RoundToPixel(best.opposite.x, best.opposite.y), first, corner};
     block.contourIndex = contour;
     block.centre = OV_Quad(block.vertices).GetCentralPoint();
     block.longSide = static_cast<int32_t>(std::lround(measure.length));

@@ -18,7 +18,7 @@ bool CrossSides(const StraightSide& a, const StraightSide& b, RealPoint& crossin
 }  // namespace
 
 std::vector<SolidCorner> FindSolidCorners(const std::vector<StraightSide>& sides, double blobLength, float minRatio) {
-    constexpr double kLeastContact = 0.84, kLargestCosine = 0.5, kLeastBlobLength = 14;
+    constexpr double kLeastContact = 0.74, kLargestCosine = 0.5, kLeastBlobLength = 14;
     constexpr double kLeastLongArm = 0.7, kLeastShortArm = 0.2, kRatioTolerance = 0.8;
     std::vector<SolidCorner> corners;
     if (blobLength < kLeastBlobLength || sides.size() < 2) return corners;

@@ -87,34 +87,36 @@ struct CodeKind {
     const char* name;
     testing::SymbolRequest request;
     uint32_t group;
+    double tolerance;  // modules; linear codes may lose some height
+    double leastShare;
 };
 const std::vector<CodeKind> kKinds{
-    {"Code 128", {"20", "Article 4711", {}}, BFG_LINEAR},
-    {"EAN-13", {"13", "400638133393", {}}, BFG_LINEAR},
-    {"QR", {"58", "Page zones", {}}, BFG_QR},
-    {"DataMatrix", {"71", "Page zones", {}}, BFG_DATAMATRIX},
-    {"Aztec", {"92", "Page zones", {}}, BFG_AZTEC},
-    {"PDF417", {"55", "Page zones of PDF417", {}}, BFG_PDF417},
-    {"DataBar", {"29", "0950110153001", {}}, BFG_DATABAR},
+    {"Code 128", {"20", "A-4711", {}}, BFG_LINEAR, 8, 0.9},
+    {"EAN-13", {"13", "400638133393", {}}, BFG_LINEAR, 8, 0.9},
+    {"QR", {"58", "Page zones", {}}, BFG_QR, 1, 0.99},
+    {"DataMatrix", {"71", "Page zones", {}}, BFG_DATAMATRIX, 2, 0.8},
+    {"Aztec", {"92", "Page zones", {}}, BFG_AZTEC, 2, 0.8},
+    {"PDF417", {"55", "Page zones", {"--cols=2"}}, BFG_PDF417, 2, 0.9},
+    {"DataBar", {"29", "0950110153001", {}}, BFG_DATABAR, 8, 0.9},
 };
 
 TEST(SlowPageZones, EachCodeOfAPage) {
     std::mt19937 random(testing::TestSeed(1));
     const auto between = [&](double from, double to) { return std::uniform_real_distribution<>(from, to)(random); };
-    constexpr int kPages = 20, kCell = 420;
+    constexpr int kPages = 20, kCell = 520;
     std::vector<testing::DrawnSymbol> symbols;
     for (const CodeKind& kind : kKinds) {
         symbols.push_back(testing::DrawSymbol(kind.request));
         ASSERT_TRUE(symbols.back().error.empty()) << symbols.back().error;
     }
-    std::vector<int> found(kKinds.size()), near(kKinds.size());
+    std::vector<int> found(kKinds.size());
     int zoneCount = 0;
     for (int i = 0; i < kPages; ++i) {
         testing::PageDrawer page(4 * kCell, 2 * kCell);
         page.AddTextBlock({3 * kCell + 20, kCell + 20, kCell - 40, kCell - 40}, 24, random);
         std::vector<std::pair<Corners, double>> codes;
         for (size_t k = 0; k < kKinds.size(); ++k) {
-            const testing::Look look{.modulePixels = between(2.2, 3), .degrees = between(0, 360), .perspective = 0.02};
+            const testing::Look look{.modulePixels = between(3, 4), .degrees = between(0, 360), .perspective = 0.02};
             const cv::Point2f centre((k % 4 + 0.5f) * kCell, (k / 4 + 0.5f) * kCell);
             codes.emplace_back(page.Add(symbols[k], look, centre, random), look.modulePixels);
         }
@@ -122,24 +124,16 @@ TEST(SlowPageZones, EachCodeOfAPage) {
         const Zones zones = PageLocalization(picture).Run(LM_CONNECTED_BLOCKS, BF_DEFAULT);
         for (size_t k = 0; k < kKinds.size(); ++k) {
             const double distance = DistanceToZone(zones, kKinds[k].group, codes[k].first, codes[k].second);
-            found[k] += distance <= 2;
-            near[k] += distance <= 8;
+            found[k] += distance <= kKinds[k].tolerance;
         }
         zoneCount += static_cast<int>(zones.size());
-        if (getenv("DUMP")) {
-            testing::WritePicture("/tmp/z/pz" + std::to_string(i) + ".png", picture);
-            for (auto& z : zones) printf(" %d %s mode %d\n", i, z->ToText().c_str(), z->localizationMode);
-            for (size_t k = 0; k < kKinds.size(); ++k) {
-                printf("   %s m %.1f", kKinds[k].name, codes[k].second);
-                for (auto& c : codes[k].first) printf(" (%.0f,%.0f)", c.x, c.y);
-                printf(" dist %.1f\n", DistanceToZone(zones, kKinds[k].group, codes[k].first, codes[k].second));
-            }
-        }
     }
     for (size_t k = 0; k < kKinds.size(); ++k) {
-        std::printf("%-12s %d of %d within 2 modules, %d within 8\n", kKinds[k].name, found[k], kPages, near[k]);
+        std::printf("%-10s %d of %d\n", kKinds[k].name, found[k], kPages);
+        EXPECT_GE(found[k], kKinds[k].leastShare * kPages) << kKinds[k].name;
     }
-    std::printf("%d zones on %d pages\n", zoneCount, kPages);
+    std::printf("%d zones on %d pages of %d codes and text\n", zoneCount, kPages, static_cast<int>(kKinds.size()));
+    EXPECT_LE(zoneCount, 2 * kPages * static_cast<int>(kKinds.size()));
 }
 
 }  // namespace

@@ -2,9 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <climits>
 #include <cstdio>
 #include <random>
+#include <string>
+#include <vector>
 
 #include "settings/barcode_format.h"
 #include "testing/binary_picture.h"
@@ -13,7 +16,22 @@
 namespace orvane::lvx {
 namespace {
 
-TEST(SlowDmContourLocator, FindsSolidCorners) {
+double DistanceToBlock(const cv::Mat& grey, const testing::Corners& truth) {
+    OVContourImg contours(testing::Binarize(grey), INT_MAX, nullptr, 1);
+    contours.formatMask = BF_DATAMATRIX;
+    contours.ClassifyContours();
+    LVXDMContourLocator locator(&contours);
+    double nearest = 1e6;
+    for (const CodeConnBlock& block : *locator.Locate()) {
+        testing::Corners found;
+        std::transform(block.vertices.begin(), block.vertices.end(), found.begin(),
+                       [](const OVPoint_<int>& p) { return cv::Point2f(p.x + 0.5f, p.y + 0.5f); });
+        nearest = std::min(nearest, testing::LargestCornerDistance(truth, found));
+    }
+    return nearest;
+}
+
+TEST(SlowDmContourLocator, FindsCodesUnderAnyLook) {
     std::mt19937 random(testing::TestSeed(1));
     const auto between = [&](double from, double to) { return std::uniform_real_distribution<>(from, to)(random); };
     std::vector<testing::DrawnSymbol> symbols;
@@ -22,29 +40,21 @@ TEST(SlowDmContourLocator, FindsSolidCorners) {
     }
     constexpr int kPictures = 40;
     for (double modulePixels : {2.0, 2.5, 3.0, 4.0, 6.0, 12.0}) {
-        for (auto& symbol : symbols) {
-            int found = 0, candidates = 0, blocks = 0;
-            for (int i = 0; i < kPictures; ++i) {
-                const testing::Look look{.modulePixels = modulePixels, .degrees = between(0, 360), .perspective = between(0, 0.06),
-                                         .blurModules = between(0, 0.3), .lightFallOff = between(0, 0.4), .noiseSigma = 6};
-                const auto picture = testing::MakePicture(symbol, look, random);
-                OVContourImg contours(testing::Binarize(picture.image), INT_MAX, nullptr, 1);
-                contours.formatMask = BF_DATAMATRIX;
-                contours.ClassifyContours();
-                candidates += contours.dataMatrixCandidates.size();
-                LVXDMContourLocator locator(&contours);
-                double nearest = 1e6;
-                for (const CodeConnBlock& block : *locator.Locate()) {
-                    ++blocks;
-                    testing::Corners corners;
-                    for (int k = 0; k < 4; ++k) corners[k] = cv::Point2f(block.vertices[k].x + 0.5f, block.vertices[k].y + 0.5f);
-                    nearest = std::min(nearest, testing::LargestCornerDistance(picture.corners, corners) / modulePixels);
-                }
-                found += nearest < 2;
-                if (getenv("DUMP") && nearest > 2 && modulePixels == 3) testing::WritePicture("/tmp/z/dm" + std::to_string(symbol.modules.cols) + "_" + std::to_string(i) + ".png", picture.image);
+        int found = 0, pictures = 0;
+        for (const testing::DrawnSymbol& symbol : symbols) {
+            for (int i = 0; i < kPictures; ++i, ++pictures) {
+                const testing::Look look{.modulePixels = modulePixels,
+                                         .degrees = between(0, 360),
+                                         .perspective = between(0, 0.06),
+                                         .blurModules = between(0, 0.3),
+                                         .lightFallOff = between(0, 0.4),
+                                         .noiseSigma = 6};
+                const testing::SymbolPicture picture = testing::MakePicture(symbol, look, random);
+                found += DistanceToBlock(picture.image, picture.corners) <= 2 * modulePixels;
             }
-            std::printf("%4.1f px %d modules: %d of %d, candidates %d, blocks %d\n", modulePixels, symbol.modules.cols, found, kPictures, candidates, blocks);
         }
+        std::printf("%4.1f pixels a module: %d of %d codes within two modules\n", modulePixels, found, pictures);
+        EXPECT_GE(found, 0.85 * pictures) << modulePixels;
     }
 }
 

@@ -88,15 +88,11 @@ class LVXCode11FragmentDecoder final : public LVXIFragmentDecoder {
         moduleCounts.clear();
         SequenceReader reader(*decoder, choices, moduleCounts);
         if (!reader.HasCharacters()) return false;
-        const auto append = [&](const OnedPattern& character) {
-            reader.AppendModules(character, kElements);
-            moduleCounts.push_back(1);  // the gap behind it
-        };
-        append(reader.GetStart());
+        reader.AppendModules(reader.GetStart(), kElements);
         for (int position = 1; position <= reader.GetCharacterCount(); ++position) {
             const OnedPattern* character = reader.Read(position);
             if (!character) return false;
-            append(*character);
+            reader.AppendModules(*character, kElements);
             text += static_cast<char>(character->mText[0]);
         }
         if (!VerifyCheckCharacters(decoder, text, 0) || reader.GetLowestScore() < kLeastLowest) {

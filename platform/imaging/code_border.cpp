@@ -137,8 +137,8 @@ private:
 
 }  // namespace
 
-OV_LineSegment TraceCodeBorder(const OVMatrix& binary, const OV_LineSegment& stretch, int codeSide,
-                               double modulePixels, double length, const BorderDoubt& doubt) {
+OV_LineSegment TraceCodeBorder(const OVMatrix& binary, const OV_LineSegment& stretch, int codeSide, double modulePixels,
+                               double length, const BorderDoubt& doubt) {
     BorderTracer tracer(binary, stretch, codeSide, modulePixels);
     tracer.Follow(length, doubt);
     return tracer.GetLine(length);

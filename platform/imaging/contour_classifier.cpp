@@ -68,12 +68,13 @@ struct TimingSide {
 
 TimingSide FindTimingSide(const OVMatrix& binary, const RealPoint& armEnd, const RealPoint& opposite, int codeSide,
                           double module) {
-    constexpr double kPerspective = 0.13, kFirstModules = 12, kMostSizeRatio = 1.5, kFewestModules = 6.5, kMostModules = 150;
+    constexpr double kPerspective = 0.13, kFirstModules = 12, kMostSizeRatio = 1.5, kFewestModules = 6.5,
+                     kMostModules = 150;
     const double length = armEnd.DistanceTo(opposite);
     const double stretch = std::min(1.0, kFirstModules * module / length);
-    const OV_LineSegment firstModules(RoundToPixel(armEnd.x, armEnd.y),
-                                      RoundToPixel(armEnd.x + stretch * (opposite.x - armEnd.x),
-                                                   armEnd.y + stretch * (opposite.y - armEnd.y)));
+    const OV_LineSegment firstModules(
+        RoundToPixel(armEnd.x, armEnd.y),
+        RoundToPixel(armEnd.x + stretch * (opposite.x - armEnd.x), armEnd.y + stretch * (opposite.y - armEnd.y)));
     TimingSide found;
     found.border =
         TraceCodeBorder(binary, firstModules, codeSide, module, length, {0.75, kPerspective * kFirstModules});
@@ -86,8 +87,8 @@ TimingSide FindTimingSide(const OVMatrix& binary, const RealPoint& armEnd, const
         if (GetProbeLineFeatureType(probe, feature, false) != PLFT_REGULAR_MODULES) continue;
         // Dark modules that join a solid side make it look wider than a module, never narrower.
         const double count = length / feature.moduleSize;
-        const bool isLikely = count >= kFewestModules && count <= kMostModules &&
-                              feature.moduleSize <= kMostSizeRatio * module;
+        const bool isLikely =
+            count >= kFewestModules && count <= kMostModules && feature.moduleSize <= kMostSizeRatio * module;
         if (!isLikely || feature.value <= found.value) continue;
         found.value = feature.value;
         found.module = feature.moduleSize;
@@ -101,6 +102,16 @@ struct JudgedCorner {
     OVPoint_<int> opposite;
 };
 
+// The arm is dark along the middle of its modules.
+bool IsSolidArm(const OVMatrix& binary, const RealPoint& corner, const RealPoint& end, const RealPoint& otherEnd,
+                double module) {
+    constexpr float kLeastInk = 0.85f;
+    const RealPoint inward = UnitFrom(corner, otherEnd);
+    const double x = inward.x * module / 2, y = inward.y * module / 2;
+    const OV_LineSegment line(RoundToPixel(corner.x + x, corner.y + y), RoundToPixel(end.x + x, end.y + y));
+    return OV_BinaryImageProbeLine({&binary, line}, 0).CalcWhitePixelRatio() >= kLeastInk;
+}
+
 JudgedCorner JudgeCorner(const OVMatrix& binary, const SolidCorner& arms) {
     if (arms.corner.DistanceTo(arms.firstEnd) == 0 || arms.corner.DistanceTo(arms.secondEnd) == 0) return {};
     const RealPoint opposite(arms.firstEnd.x + arms.secondEnd.x - arms.corner.x,
@@ -111,9 +122,17 @@ JudgedCorner JudgeCorner(const OVMatrix& binary, const SolidCorner& arms) {
     const TimingSide b = FindTimingSide(binary, arms.secondEnd, opposite, LSTD_RIGHT, armWidth);
     const TimingSide &better = a.value >= b.value ? a : b, &worse = a.value >= b.value ? b : a;
     if (worse.value > 0 && std::min(a.module, b.module) < std::max(a.module, b.module) / 2) return {};
+    const double module = worse.value > 0 ? (a.module + b.module) / 2 : better.module;
+    // One side alone is soon found in a letter, whose other side is too short for it or all specks.
+    constexpr double kFewestModules = 7, kLeastModuleOfOneSide = 2;
+    const double shorterArm = std::min(arms.corner.DistanceTo(arms.firstEnd), arms.corner.DistanceTo(arms.secondEnd));
+    if (worse.value == 0 && (module < kLeastModuleOfOneSide || shorterArm < kFewestModules * module)) return {};
+    if (!IsSolidArm(binary, arms.corner, arms.firstEnd, arms.secondEnd, module) ||
+        !IsSolidArm(binary, arms.corner, arms.secondEnd, arms.firstEnd, module)) {
+        return {};
+    }
     RealPoint crossing = opposite;
     CrossInfiniteLines(a.border, b.border, crossing);
-    const double module = worse.value > 0 ? (a.module + b.module) / 2 : better.module;
     return {(2 * better.value + worse.value) / 3, module, RoundToPixel(crossing.x, crossing.y)};
 }
 

@@ -138,7 +138,8 @@ private:
         GetBoundingRectOfPoints(box, block.vertices.data(), 4);
         const OVRect_<int> surroundings(std::max(box.x - kMargin, 0), std::max(box.y - kMargin, 0),
                                         box.width + 2 * kMargin, box.height + 2 * kMargin);
-        return JudgeCodeRangeOfBlock(*mBinary, surroundings, true).isCode;
+        constexpr int kSureScore = 80;  // both timing sides were seen; turned symbols leave odd rows
+        return block.score >= kSureScore || JudgeCodeRangeOfBlock(*mBinary, surroundings, true).isCode;
     }
 
     // From the ring of five modules to the edge of the bull's-eye.

@@ -35,7 +35,6 @@ TimingSide FindTimingSide(const OVMatrix& binary, const RealPoint& start, const 
                           double depth, double reach) {
     constexpr int kModuleCounts[] = {8, 10, 12, 14, 16, 18, 20, 22, 24, 26, 32, 36, 40, 48, 64, 88, 120, 144};
     constexpr double kLeastOffset = 0.9, kFewestModules = 6.5, kMostModules = 150;
-    constexpr int kLeastTurnedValue = 85;  // many tries find regular modules in letters, too
     const double length = start.DistanceTo(end);
     TimingSide best;
     long lastOffset = -1;
@@ -55,7 +54,6 @@ TimingSide FindTimingSide(const OVMatrix& binary, const RealPoint& start, const 
                 PLFT_REGULAR_MODULES) {
                 continue;
             }
-            if (i != 0 && feature.value < kLeastTurnedValue) continue;
             const double module = feature.moduleSize, count = length / module;
             const bool isHalfModuleInside = std::abs(offset - module / 2) <= 0.45 * module + 0.8;
             if (count < kFewestModules || count > kMostModules || !isHalfModuleInside || feature.value <= best.value) {

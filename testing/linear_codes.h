@@ -1,6 +1,9 @@
 #pragma once
 
+#include <algorithm>
+#include <cmath>
 #include <cstdint>
+#include <random>
 #include <string>
 #include <vector>
 
@@ -40,6 +43,38 @@ inline const std::vector<LinearCode>& GetLinearCodes() {
         {"Code 11", BF_CODE_11, {"1", "123-45678", {}}, "123-45678-2"},
     };
     return codes;
+}
+
+// The first code of each format.
+inline const std::vector<LinearCode>& PlainLinearCodes() {
+    static const std::vector<LinearCode> codes = [] {
+        std::vector<LinearCode> plain;
+        for (const LinearCode& code : GetLinearCodes()) {
+            const bool isKnown = std::any_of(plain.begin(), plain.end(),
+                                             [&code](const LinearCode& other) { return other.format == code.format; });
+            if (!isKnown) plain.push_back(code);
+        }
+        return plain;
+    }();
+    return codes;
+}
+
+// Pixels of each bar and space along a line through a symbol. The edges lie off their place by a Gaussian's sigma of
+// `unevenness` pixels.
+inline std::vector<int> MeasureWidths(const DrawnSymbol& symbol, double modulePixels, double unevenness,
+                                      std::mt19937& random) {
+    std::normal_distribution<> shift(0, 1);
+    const double phase = std::uniform_real_distribution<>(0, 1)(random);
+    const uint8_t* row = symbol.modules.ptr(symbol.modules.rows / 2);
+    std::vector<int> widths;
+    int start = static_cast<int>(std::lround(phase));
+    for (int x = 1; x <= symbol.modules.cols; ++x) {
+        if (x < symbol.modules.cols && row[x] == row[x - 1]) continue;
+        const int edge = static_cast<int>(std::lround(x * modulePixels + phase + shift(random) * unevenness));
+        widths.push_back(std::max(edge - start, 1));
+        start = edge;
+    }
+    return widths;
 }
 
 }  // namespace orvane::testing

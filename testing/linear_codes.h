@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
-#include <opencv2/core.hpp>
 #include <random>
 #include <string>
 #include <vector>
@@ -13,19 +12,25 @@
 
 namespace orvane::testing {
 
+// A code to draw, and what it says.
 struct LinearCode {
     const char* name;
     uint64_t format;
     SymbolRequest request;
     std::string text;
+    uint64_t requested = 0;  // formats to ask for, 0 = its own alone
 };
 
-// One code of each plain linear format.
-inline const std::vector<LinearCode>& PlainLinearCodes() {
+inline const std::vector<LinearCode>& GetLinearCodes() {
     static const std::vector<LinearCode> codes{
+        {"Code 128 set B", BF_CODE_128, {"20", "Hello, World 42", {}}, "Hello, World 42"},
+        {"Code 128 set C", BF_CODE_128, {"20", "0123456789012345", {}}, "0123456789012345"},
+        {"Code 128 set A", BF_CODE_128, {"20", "A\\r\\nB\\tC", {"--esc"}}, "A\r\nB\tC"},
+        {"GS1-128", BF_CODE_128, {"16", "[01]98898765432106[10]AB12", {}}, "{GS}019889876543210610AB12"},
         {"Code 39", BF_CODE_39, {"8", "CODE-39 $/+%", {}}, "CODE-39 $/+%"},
+        {"full ASCII", BF_CODE_39, {"9", "Code-39?", {}}, "Code-39?", BF_CODE_39 | BF_CODE_39_EXTENDED},
+        {"Code 32", BF_CODE_39, {"129", "01234567", {}}, "A012345676", BF_CODE_32},
         {"Code 93", BF_CODE_93, {"25", "Code 93 abc", {}}, "Code 93 abc"},
-        {"Code 128", BF_CODE_128, {"20", "Hello, World 42", {}}, "Hello, World 42"},
         {"Codabar", BF_CODABAR, {"18", "A40156-7:8B", {}}, "40156-7:8"},
         {"ITF", BF_ITF, {"3", "0123456789", {}}, "0123456789"},
         {"Industrial 2 of 5", BF_INDUSTRIAL_25, {"7", "0123456789", {}}, "0123456789"},
@@ -34,9 +39,23 @@ inline const std::vector<LinearCode>& PlainLinearCodes() {
         {"UPC-A", BF_UPC_A, {"34", "72527270270", {"--guarddescent=0"}}, "725272702703"},
         {"UPC-E", BF_UPC_E, {"37", "123456", {"--guarddescent=0"}}, "01234565"},
         {"MSI", BF_MSI_CODE, {"47", "1234567", {"--vers=1"}}, "12345674"},
-        {"Code 11", BF_CODE_11, {"1", "123-45678", {}}, "123-45678-2"},
         {"Telepen", BF_TELEPEN, {"32", "Telepen 12", {}}, "Telepen 12"},
+        {"Code 11", BF_CODE_11, {"1", "123-45678", {}}, "123-45678-2"},
     };
+    return codes;
+}
+
+// The first code of each format.
+inline const std::vector<LinearCode>& PlainLinearCodes() {
+    static const std::vector<LinearCode> codes = [] {
+        std::vector<LinearCode> plain;
+        for (const LinearCode& code : GetLinearCodes()) {
+            const bool isKnown = std::any_of(plain.begin(), plain.end(),
+                                             [&code](const LinearCode& other) { return other.format == code.format; });
+            if (!isKnown) plain.push_back(code);
+        }
+        return plain;
+    }();
     return codes;
 }
 

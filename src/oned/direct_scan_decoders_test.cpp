@@ -88,11 +88,12 @@ TEST(DirectScanDecoders, UpcACodesGetTheNameThatIsWanted) {
 
 TEST(DirectScanDecoders, NothingIsTriedWithoutLinesOrAfterAStop) {
     std::mt19937 random(1);
-    const Lines lines(testing::PlainLinearCodes().front(), 3, false, random);
-    EXPECT_TRUE(Decode(lines, BF_CODE_39));
-    EXPECT_FALSE(Decode(lines, BF_CODE_39, true));
+    const testing::LinearCode& code = testing::PlainLinearCodes().front();
+    const Lines lines(code, 3, false, random);
+    EXPECT_TRUE(Decode(lines, code.format));
+    EXPECT_FALSE(Decode(lines, code.format, true));
     LVXOnedDecoder decoder;
-    EXPECT_FALSE(DecodeOnedScanLinesOneFormat(decoder, {}, {}, BF_CODE_39, false, nullptr));
+    EXPECT_FALSE(DecodeOnedScanLinesOneFormat(decoder, {}, {}, code.format, false, nullptr));
 }
 
 }  // namespace

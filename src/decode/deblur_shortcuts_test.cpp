@@ -19,11 +19,6 @@ namespace {
 
 using testing::LinearCode;
 
-const LinearCode& CodeOf(uint64_t format) {
-    return *std::find_if(testing::PlainLinearCodes().begin(), testing::PlainLinearCodes().end(),
-                         [=](const LinearCode& code) { return code.format == format; });
-}
-
 constexpr int kModulePixels = 4;
 
 // A zone with the lines that it was found by, as the direct scans leave it.
@@ -118,7 +113,7 @@ TEST(DeblurShortcuts, ScannedZonesAreReadByTheirLines) {
 // Some formats are read as others; a task may want nothing but them.
 TEST(DeblurShortcuts, VariantsAreReadAlone) {
     for (const LinearCode& code : std::vector<LinearCode>{
-             CodeOf(BF_UPC_A),
+             testing::GetLinearCode(BF_UPC_A),
              {"full ASCII", BF_CODE_39_EXTENDED, {"9", "Code-39?", {}}, "Code-39?"},
              {"Code 32", BF_CODE_32, {"129", "01234567", {}}, "A012345676"},
              {"Telepen numeric", BF_TELEPEN_NUMERIC, {"87", "0123456789", {}}, "0123456789"},
@@ -129,13 +124,13 @@ TEST(DeblurShortcuts, VariantsAreReadAlone) {
             ASSERT_TRUE(barcode) << code.name << ", mode " << mode;
             EXPECT_EQ(barcode->payload.text, code.text) << code.name << ", mode " << mode;
             EXPECT_EQ(barcode->payload.format, code.format) << code.name << ", mode " << mode;
-            EXPECT_FALSE(ScannedZone(CodeOf(BF_EAN_13), mode, code.format).Read(applies)) << code.name;
+            EXPECT_FALSE(ScannedZone(testing::GetLinearCode(BF_EAN_13), mode, code.format).Read(applies)) << code.name;
         }
     }
 }
 
 TEST(DeblurShortcuts, RowsWithoutACodeMarkTheZone) {
-    ScannedZone zone(CodeOf(BF_CODE_128), LM_ONED_FAST_SCAN, BF_ONED);
+    ScannedZone zone(testing::GetLinearCode(BF_CODE_128), LM_ONED_FAST_SCAN, BF_ONED);
     std::mt19937 random(1);
     for (std::vector<int>& row : zone.GetLocalized().scanRunLists) std::shuffle(row.begin(), row.end(), random);
     bool applies = false;
@@ -163,7 +158,7 @@ TEST(DeblurShortcuts, OtherZonesAreLeftToTheDeblurModes) {
               [](LocalizedBarcodeObject& zone) { zone.dpmBinaryImage = zone.dpmGrayImage = zone.GetLocatedImage(); },
               true},
          }) {
-        ScannedZone zone(CodeOf(BF_CODE_128), LM_ONED_FAST_SCAN, BF_ONED);
+        ScannedZone zone(testing::GetLinearCode(BF_CODE_128), LM_ONED_FAST_SCAN, BF_ONED);
         c.change(zone.GetLocalized());
         bool applies = false;
         EXPECT_FALSE(zone.Read(applies)) << c.name;

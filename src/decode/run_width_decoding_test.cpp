@@ -22,11 +22,6 @@ std::vector<int> CountModules(const testing::LinearCode& code) {
     return testing::MeasureWidths(testing::DrawSymbol(code.request), 1, 0, random);
 }
 
-const testing::LinearCode& CodeOf(uint64_t format) {
-    return *std::find_if(testing::PlainLinearCodes().begin(), testing::PlainLinearCodes().end(),
-                         [=](const testing::LinearCode& code) { return code.format == format; });
-}
-
 OVRef<matrixcore::Result> Read(Runs& runs, int direction, DecodeHints& hints, std::vector<FormatDecodeStat>& statistics,
                                bool checksEan = false) {
     return DecodeRunWidths(runs.elements, runs.total, {}, statistics, direction, hints, checksEan);
@@ -54,7 +49,7 @@ TEST(RunWidthDecoding, ModuleCountsGiveTheTextEitherWay) {
 }
 
 TEST(RunWidthDecoding, OnlyTheGivenDirectionIsRead) {
-    std::vector<int> counts = CountModules(CodeOf(BF_CODE_128));
+    std::vector<int> counts = CountModules(testing::GetLinearCode(BF_CODE_128));
     std::reverse(counts.begin(), counts.end());
     DecodeHints hints;
     hints.formats = BF_CODE_128;
@@ -67,7 +62,8 @@ TEST(RunWidthDecoding, OnlyTheGivenDirectionIsRead) {
 }
 
 TEST(RunWidthDecoding, UnsuitableRunsAreRefused) {
-    std::vector<int> wideDigit = CountModules(CodeOf(BF_EAN_13)), shortList = wideDigit, tooFew = wideDigit;
+    std::vector<int> wideDigit = CountModules(testing::GetLinearCode(BF_EAN_13)), shortList = wideDigit,
+                     tooFew = wideDigit;
     ++wideDigit[4];
     shortList.resize(40);
     tooFew.resize(16);
@@ -92,7 +88,7 @@ TEST(RunWidthDecoding, UnsuitableRunsAreRefused) {
 
 TEST(RunWidthDecoding, ScanRowsAreReadAsTheFirstCandidateThatFits) {
     std::mt19937 random(1);
-    const testing::DrawnSymbol symbol = testing::DrawSymbol(CodeOf(BF_EAN_13).request);
+    const testing::DrawnSymbol symbol = testing::DrawSymbol(testing::GetLinearCode(BF_EAN_13).request);
     std::vector<std::vector<int>> rows;
     for (int i = 0; i < 3; ++i) rows.push_back(testing::MeasureWidths(symbol, 3, 0, random));
     struct Case {

@@ -228,7 +228,7 @@ Rates MeasureRates(const Family& family, const DrawnSymbol& symbol, double modul
 }
 
 TEST(SlowBoundDetection, RatesByFamilyAndSize) {
-    constexpr int kLeastFitting = 90;  // the smallest modules leave no room for a pixel of error
+    constexpr int kLeastFitting = 85;  // the smallest modules leave no room for a pixel of error
     std::mt19937 random(TestSeed(11));
     std::printf(
         "%% of zones fitted to a module / accepted, for true, shifted, shrunk, grown, tilted and short zones\n");

@@ -8,7 +8,7 @@ enable_testing()
 file(GLOB testing_sources CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/testing/*.cpp)
 list(FILTER testing_sources EXCLUDE REGEX "_test\\.cpp$")
 add_library(orvane_testing STATIC ${testing_sources})
-target_include_directories(orvane_testing PUBLIC ${PROJECT_SOURCE_DIR})
+target_include_directories(orvane_testing PUBLIC ${PROJECT_SOURCE_DIR} PRIVATE ${PROJECT_SOURCE_DIR}/src)
 target_include_directories(orvane_testing SYSTEM PUBLIC ${OPENCV_INCLUDE})
 target_link_libraries(orvane_testing PUBLIC OrvaneImaging opencv_core opencv_imgproc PNG::PNG JPEG::JPEG TIFF::TIFF)
 
@@ -43,7 +43,10 @@ endfunction()
 
 orvane_test_program(platform_base_tests platform/base)
 orvane_test_program(platform_imaging_tests platform/imaging)
-orvane_test_program(platform_host_tests platform/host)
+if(NOT ORVANE_PARTIAL)  # these run the program
+  orvane_test_program(platform_host_tests platform/host)
+  add_dependencies(platform_host_tests orvane-read)
+endif()
 orvane_test_program(settings_tests src/settings)
 orvane_test_program(pipeline_tests src/pipeline)
 orvane_test_program(localization_tests src/localization)
@@ -58,6 +61,7 @@ orvane_test_program(entry_tests src/main/lvx_main)
 orvane_test_program(matrixcore_tests src/main/lvx_img_readbarcode)
 orvane_test_program(bounds_tests src/main/lvx_barcodezoneformatdetection src/main/lvx_pdf417_barcodezoneformatdetection)
 orvane_test_program(reading_tests testing)
+target_link_libraries(reading_tests PRIVATE host_objects)
 
 # What reading costs; run it by hand.
 add_executable(road_bench ${PROJECT_SOURCE_DIR}/bench/road_bench.cpp)

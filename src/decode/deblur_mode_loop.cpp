@@ -88,8 +88,8 @@ private:
     bool TakeUnscaledPicture(ZonePicture& picture) const;
     bool IsToBeSkipped(int mode, const ZonePicture& picture) const;
     void KeepPreparedImage(int mode, const OVRef<OVMatrix>& image);
-    bool BuildUnits(int index, const DeblurModeSetting& setting, const ZonePicture& picture,
-                    const OVRef<OVMatrix>& image, uint64_t formats);
+    void PrepareZone(int index, int mode, LVX_CodeArea& area);
+    uint64_t FormatsOfMode(int mode) const;
     void CompleteUnit(MultiThreadUnit& unit, int modeIndex, int queueId, const ZonePicture& picture);
     void ShareBinaryImage(MultiThreadUnit& unit, double scale);
     void DecodeUnits(int modeIndex, const DeblurModeSetting& setting, const ZonePicture& picture);
@@ -139,7 +139,7 @@ DeblurModeLoop::DeblurModeLoop(DW_DeblurModes& wrapper, DP_DeblurModes& processo
 
 bool DeblurModeLoop::Run() {
     const std::vector<DeblurModeSetting> modes = BuildDeblurModeList(wrapper);
-    for (size_t i = 0; i < modes.size(); ++i) {
+    for (size_t i = 0; i < modes.size() && !timeLimit->IsNeedExiting(); ++i) {
         const int mode = modes[i].GetMode();
         if (mode == DM_SKIP) continue;
         if (mode == DM_NEURAL_NETWORK) {
@@ -233,11 +233,22 @@ DeblurModeLoop::Answer DeblurModeLoop::RunMode(int index, const DeblurModeSettin
     KeepPreparedImage(mode, image);
     if (!image) return Answer::kGoOn;
 
-    // Formats that a model reads are left to it, except where a mode reads them at once.
-    constexpr int kModesBesideModels =
-        DM_DIRECT_BINARIZATION | DM_THRESHOLD_BINARIZATION | DM_DEEP_ANALYSIS | DM_BASED_ON_LOC_BIN;
-    const uint64_t formats = mode & kModesBesideModels ? zoneFormats : zoneFormats & ~models.formats;
-    if (!BuildUnits(index, setting, picture, image, formats)) return Answer::kGoOn;
+    picture.codeArea->imageWidth = image->GetCols();
+    picture.codeArea->imageHeight = image->GetRows();
+    PrepareZone(index, mode, *picture.codeArea);
+    const PreparedMode prepared = {wrapper,
+                                   timeLimit,
+                                   setting,
+                                   *picture.codeArea,
+                                   image,
+                                   mode == DM_BASED_ON_LOC_BIN ? OVColor::InvertColor(*image) : nullptr,
+                                   FormatsOfMode(mode),
+                                   isFirstThresholdMode,
+                                   judgesFormats};
+    units.clear();
+    const bool isBuilt = BuildModeDecodeUnits(prepared, state, units);
+    RaiseModelConfidences(models, picture.codeArea->linearDecodeRecords);
+    if (!isBuilt) return Answer::kGoOn;
 
     LVX_CodeArea& area = *picture.codeArea;
     if (std::exchange(judgesFormats, false)) linearDecodeRecords = area.linearDecodeRecords;
@@ -250,24 +261,21 @@ DeblurModeLoop::Answer DeblurModeLoop::RunMode(int index, const DeblurModeSettin
     return IsSureAfterMode() ? Answer::kSure : Answer::kGoOn;
 }
 
-bool DeblurModeLoop::BuildUnits(int index, const DeblurModeSetting& setting, const ZonePicture& picture,
-                                const OVRef<OVMatrix>& image, uint64_t formats) {
+// What earlier modes have found out about the zone.
+void DeblurModeLoop::PrepareZone(int index, int mode, LVX_CodeArea& area) {
     constexpr int kModesThatJudge = DM_DIRECT_BINARIZATION | DM_THRESHOLD_BINARIZATION | DM_SMOOTHING |
                                     DM_BASED_ON_LOC_BIN | DM_SHARPENING_SMOOTHING;
-    if (index == 0 || (setting.GetMode() & kModesThatJudge)) judgesFormats = models.hasStatistics = true;
-    LVX_CodeArea& area = *picture.codeArea;
+    if (index == 0 || (mode & kModesThatJudge)) judgesFormats = models.hasStatistics = true;
     area.linearDecodeRecords = linearDecodeRecords;
     area.dataBar = dataBar;
     area.linearRelay = relay;
+}
 
-    const bool isFromLocalization = setting.GetMode() == DM_BASED_ON_LOC_BIN;
-    const OVRef<OVMatrix> inverted = isFromLocalization ? OVColor::InvertColor(*image) : nullptr;
-    units.clear();
-    const bool isBuilt = BuildModeDecodeUnits(
-        {wrapper, timeLimit, setting, area, image, inverted, formats, isFirstThresholdMode, judgesFormats}, state,
-        units);
-    RaiseModelConfidences(models, area.linearDecodeRecords);
-    return isBuilt;
+// Formats that a model reads are left to it, except in the modes that read most codes.
+uint64_t DeblurModeLoop::FormatsOfMode(int mode) const {
+    constexpr int kModesBesideModels =
+        DM_DIRECT_BINARIZATION | DM_THRESHOLD_BINARIZATION | DM_DEEP_ANALYSIS | DM_BASED_ON_LOC_BIN;
+    return mode & kModesBesideModels ? zoneFormats : zoneFormats & ~models.formats;
 }
 
 void DeblurModeLoop::CompleteUnit(MultiThreadUnit& unit, int modeIndex, int queueId, const ZonePicture& picture) {
@@ -310,7 +318,7 @@ void DeblurModeLoop::DecodeUnits(int modeIndex, const DeblurModeSetting& setting
     const int threads = setting.GetMode() == DM_DEEP_ANALYSIS ? 1 : std::max(wrapper.maxThreads, 1);
     std::vector<OVRef<OVMatrix>> threadImages(threads);
     SharedValue<bool> stopFlag(false);
-    for (size_t next = 0; next < units.size();) {
+    for (size_t next = 0; next < units.size() && !timeLimit->IsNeedExiting();) {
         std::vector<MultiThreadUnit> batch;
         for (; next < units.size() && batch.size() < batchSize; ++next) {
             CompleteUnit(units[next], modeIndex, static_cast<int>(next), picture);
@@ -340,11 +348,11 @@ void DeblurModeLoop::UpdateZoneStatistics(const std::vector<MultiThreadUnit>& ba
 
 // EAN-13 codes are easily misread; without a unit that deblurs them they have to be surer.
 bool DeblurModeLoop::IsSureAfterMode() const {
-    constexpr int kSureEan13 = 50, kEanUpcDeblur = 2;
+    constexpr int kSureEan13 = 50;
     if (results.empty()) return false;
     const bool isEan13 = (results.front().result->format & (BF_EAN_13 | BF_UPC_A)) != 0;
-    const bool isDeblurred = std::any_of(units.begin(), units.end(),
-                                         [](const MultiThreadUnit& unit) { return unit.unitType == kEanUpcDeblur; });
+    const bool isDeblurred = std::any_of(
+        units.begin(), units.end(), [](const MultiThreadUnit& unit) { return unit.unitType == DUT_EAN_UPC_DEBLUR; });
     return zone.bestConfidence > (isEan13 && !isDeblurred ? kSureEan13 : kSureConfidence);
 }
 

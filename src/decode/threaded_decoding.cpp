@@ -62,8 +62,8 @@ bool DecidesForAll(const MultiThreadUnit& unit, const Result& result, const Meri
     }
     if (merit.format & BF_PHARMACODE) return false;
     const LVX_BarcodeFormatSpecification* specification = unit.hints.specification;
-    const bool wantsAddOn =
-        result.addOnEnabled || (specification && specification->enableAddOnCode > 0 && unit.unitType == 2);
+    const bool wantsAddOn = result.addOnEnabled || (specification && specification->enableAddOnCode > 0 &&
+                                                    unit.unitType == DUT_EAN_UPC_DEBLUR);
     return !((unit.hints.formats & kEanUpcFormats) && wantsAddOn);
 }
 
@@ -73,9 +73,6 @@ public:
     void HandleDecodeUnits(int thread, int begin, int end);
 
 private:
-    std::unique_lock<SpinLock> LockZone() const {
-        return lock ? std::unique_lock(*lock) : std::unique_lock<SpinLock>();
-    }
     bool IsToBeDecoded(const MultiThreadUnit& unit) const;
     bool KeepDecodeInfo(MultiThreadUnit& unit, Result& result);
     void UpdateRelay(const MultiThreadUnit& unit, const Merit& merit);
@@ -107,11 +104,11 @@ bool BatchRun::KeepDecodeInfo(MultiThreadUnit& unit, Result& result) {
                 if (found.x >= 0) PerspectiveTransformPoint(found, point, &toRegion);
             }
         }
-        const auto guard = LockZone();
+        const auto guard = LockZone(lock);
         unit.pdf417DecodeInfos->push_back(info);
     } else if (result.dataMatrixDecodeInfo) {
         OVLog::m_instance.WriteTextLog(1, "dataMatrix_lock");
-        const auto guard = LockZone();
+        const auto guard = LockZone(lock);
         unit.dataMatrixDecodeInfos->push_back(result.dataMatrixDecodeInfo);
     } else {
         return true;
@@ -122,7 +119,7 @@ bool BatchRun::KeepDecodeInfo(MultiThreadUnit& unit, Result& result) {
 }
 
 void BatchRun::UpdateRelay(const MultiThreadUnit& unit, const Merit& merit) {
-    const auto guard = LockZone();
+    const auto guard = LockZone(lock);
     LinearRelay& relay = unit.codeArea->linearRelay;
     if (merit.confidence > merit.stopConfidence && (unit.hints.formats & kEanUpcFormats)) relay.skipDecoding = true;
     if (unit.linearRelay.firstX >= 0 && relay.firstX == -1) {
@@ -159,7 +156,7 @@ void BatchRun::ForceUnitOfFormat(int after, uint64_t format) {
 void BatchRun::RaiseBestConfidence(const MultiThreadUnit& unit, int index, const Merit& merit) {
     constexpr int kWeakest = 31, kStrongestWeak = 44;  // linear results that want a second opinion
     constexpr int kLeastForFormat = 15;
-    const auto guard = LockZone();
+    const auto guard = LockZone(lock);
     const LVX_BarcodeFormatSpecification* specification = unit.hints.specification;
     const int asked = specification ? specification->GetMinResultConfidence() : 0;
     if (merit.confidence > std::max<int>(*unit.bestConfidence, asked)) {

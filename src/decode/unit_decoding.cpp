@@ -24,8 +24,6 @@ namespace {
 
 using ResultRef = OVRef<matrixcore::Result>;
 
-enum UnitType { UT_PLAIN = 0, UT_DEBLUR = 1, UT_EAN_UPC_DEBLUR = 2 };
-
 constexpr char kGroupSeparator = 0x1D;
 
 const ModuleFunctionTable& Table() { return LVXModuleLoader::Instance().Table(); }
@@ -43,11 +41,8 @@ public:
     ResultRef DeblurBars() { return DeblurDecode(unit, area, setting, wrapper); }
 
 private:
-    std::unique_lock<SpinLock> LockZone() const {
-        return lock ? std::unique_lock(*lock) : std::unique_lock<SpinLock>();
-    }
     LVX_CodeArea CopyZone() const {
-        const auto guard = LockZone();
+        const auto guard = LockZone(lock);
         return LVX_CodeArea(*unit.codeArea);
     }
     ResultRef DecodeBars();
@@ -82,7 +77,7 @@ ResultRef UnitRun::DecodeBars() {
     CreateOnedDecoderAndDecode(result, unit.hints.specifications, &area, unit.binaryImage.get(), unit.noStartStop,
                                progress, unit.linearRelay, unit.directionConfidence, progress.bestScore,
                                static_cast<unsigned>(unit.statisticsIndex), unit.scanDirections, &unit.hints);
-    const auto guard = LockZone();
+    const auto guard = LockZone(lock);
     if (progress.bestScore > unit.codeArea->dataBar.bestScore) unit.codeArea->dataBar = progress;
     return result;
 }
@@ -235,11 +230,11 @@ void exe_HandleDecodeUnit(MultiThreadUnit& unit, OVRef<OVMatrix>& threadImage, c
     OVLog::m_instance.WriteTextLog(1, "exe_HandleDecodeUnit");
     UnitRun run(unit, setting, wrapper, lock);
     ResultRef result;
-    if (unit.unitType == UT_PLAIN) {
+    if (unit.unitType == DUT_PLAIN) {
         result = run.DecodePlain(threadImage);
-    } else if (unit.unitType == UT_DEBLUR) {
+    } else if (unit.unitType == DUT_DEBLUR) {
         result = run.DecodeByDeblurring();
-    } else if (unit.unitType == UT_EAN_UPC_DEBLUR) {
+    } else if (unit.unitType == DUT_EAN_UPC_DEBLUR) {
         result = run.DeblurBars();
     }
     if (!result) return;

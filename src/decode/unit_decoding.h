@@ -1,5 +1,7 @@
 #pragma once
 
+#include <mutex>
+
 #include "decode/deblur_modes_step.h"
 #include "decode/decode_unit.h"
 #include "platform/base/ovref.h"
@@ -9,8 +11,12 @@
 
 namespace orvane::lvx {
 
-// Decodes one unit with the decoder that its kind and its zone's formats ask for. The lock guards the shared zone; null
-// when only one thread works on it.
+// Guards a zone that several threads decode. There is no lock when one thread works alone.
+inline std::unique_lock<SpinLock> LockZone(SpinLock* lock) {
+    return lock ? std::unique_lock(*lock) : std::unique_lock<SpinLock>();
+}
+
+// Decodes one unit with the decoder that its kind and its zone's formats ask for.
 void exe_HandleDecodeUnit(MultiThreadUnit& unit, OVRef<OVMatrix>& threadImage, const DeblurModeSetting& setting,
                           DW_DeblurModes& wrapper, SpinLock* lock);
 

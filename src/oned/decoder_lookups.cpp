@@ -39,6 +39,7 @@ void LVXOnedDecoderBase::Reset(bool keepWidthSamples) {
         mEndCandidates[tag].clear();
         mMatchedEndUnits[tag] = -1;
     }
+    std::fill_n(mCharacterCounts, 2, 0);
     mWidthBandFlag = false;
 }
 

@@ -48,12 +48,12 @@ int DataBarElementCount(uint64_t format, int segmentCase, int finderCase) {
         case BF_GS1_DATABAR_OMNIDIRECTIONAL:
         case BF_GS1_DATABAR_STACKED_OMNIDIRECTIONAL:
         case BF_GS1_DATABAR_OMNIDIRECTIONAL | BF_GS1_DATABAR_TRUNCATED:
+        case BF_MSI_CODE:
             return 8;
         case BF_GS1_DATABAR_LIMITED:
             return 14;
         case BF_GS1_DATABAR_EXPANDED:
         case BF_GS1_DATABAR_EXPANDED_STACKED:
-        case BF_MSI_CODE:
             break;
         default:
             return -1;

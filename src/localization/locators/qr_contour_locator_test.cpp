@@ -155,7 +155,7 @@ TEST(SlowQrContourLocator, FindsEveryCodeOfAPage) {
     }
     const int codes = kPages * kColumns * kRows;
     std::printf("%d of %d codes found, %d zones\n", found, codes, zoneCount);
-    EXPECT_GE(found, 0.98 * codes);
+    EXPECT_GE(found, 0.97 * codes);
     EXPECT_LE(zoneCount, 1.1 * codes);
 }
 

@@ -1,17 +1,86 @@
 #include "main/lvx_barcodezoneformatdetection/linear_classifier.h"
 
+#include "platform/base/ovlog.h"
+#include "settings/mode_values.h"
+
 namespace orvane::lvx {
+namespace {
+
+constexpr int kAlongFirstEdge = 1, kAlongFourthEdge = 2;
+
+}  // namespace
 
 OneDBarcodeClassifier::OneDBarcodeClassifier(const OVMatrix* image, const LVX_CodeArea& codeArea,
                                              uint64_t enabledFormats)
-    : SingleFormatClassifier(image, codeArea), enabledFormats(enabledFormats) {}
+    : SingleFormatClassifier(image, codeArea),
+      enabledFormats(enabledFormats),
+      fromLinearLocator(codeArea.formats.HasAnyFormat(BFG_LINEAR) && codeArea.localizationMode != LM_STATISTICS),
+      readAlongFirstEdge(codeArea.directionState != kAlongFourthEdge),
+      mDirectionDecided(codeArea.directionState == kAlongFirstEdge || codeArea.directionState == kAlongFourthEdge) {}
 
-void OneDBarcodeClassifier::ComputeFeatures() {}
+void OneDBarcodeClassifier::ComputeFeatures() {
+    constexpr int kNoBars = 4;
+    Scan();
+    if (!mDirectionDecided && mScan->badLineCount >= kNoBars) {
+        readAlongFirstEdge = false;
+        Scan();
+    }
+    if (mScan->HasBars()) mScan->Evaluate(true);
+}
+
+void OneDBarcodeClassifier::Scan() {
+    mScan.emplace(image, OV_Quad(workArea, readAlongFirstEdge ? 0 : 3), fromLinearLocator, enabledFormats);
+    if (mDirectionDecided && readAlongFirstEdge) {
+        for (int i = 0; i < 4; ++i) mScan->edgeSettled[i] = workArea.edgeBounds[i].status == 1;
+    }
+    mScan->LayProbeLines();
+}
 
 bool OneDBarcodeClassifier::UpdateCodeArea(LVX_CodeArea& codeArea) {
-    constexpr int kManyRuns = 100;
-    if (codeArea.formats.HasAnyFormat(BFG_LINEAR)) codeArea.linearRunCount = kManyRuns;
-    return true;
+    if (!mScan) return false;
+    codeArea.directionState = readAlongFirstEdge ? kAlongFirstEdge : kAlongFourthEdge;
+    codeArea.linearClassificationState = mScan->twoDState;
+    codeArea.linearRunCount = mScan->averageRunCount;
+    codeArea.formats.RemoveFormats(BFG_LINEAR_UNDECIDED);
+    OVLog::m_instance.WriteTextLog(9, "OneDBarcodeClassifier isOned %d", mScan->isOned);
+    if (mScan->isOned) {
+        AddLinear(codeArea);
+    } else {
+        RemoveLinear(codeArea.formats);
+    }
+    return mScan->isOned;
+}
+
+void OneDBarcodeClassifier::AddLinear(LVX_CodeArea& codeArea) const {
+    constexpr int kMostRunsOfPDF417 = 10, kMostBarsOfPDF417 = 5;
+    BarcodeFormatContainer& formats = codeArea.formats;
+    formats.AddFormats(BFG_LINEAR);
+    formats.SetConfidence(BFG_LINEAR, static_cast<uint8_t>(mScan->averageSimilarity));
+    codeArea.linearCheckResult = mScan->barSequenceResult;
+    if (mScan->twoDState == 0) {
+        if (mScan->averageRunCount > kMostRunsOfPDF417 && mScan->averageBarCount > kMostBarsOfPDF417) {
+            formats.RemoveFormats(BFG_PDF417);
+        }
+        formats.RemoveFormats(BFG_DATAMATRIX | BFG_QR | BFG_MICRO_PDF417);
+    }
+    codeArea.moduleSize = mScan->moduleSize;
+    const OVQuadEdges& edges = codeArea.GetEdges();
+    codeArea.SetAngle(
+        readAlongFirstEdge
+            ? codeArea.GetOrientationAngle(360)
+            : OV_LineSegmentEnhanced(edges[0].CalcMiddlePointCoord(), edges[2].CalcMiddlePointCoord()).GetAngle(360));
+}
+
+// A uniform sequence may still be part of a code that the zone doesn't hold whole.
+void OneDBarcodeClassifier::RemoveLinear(BarcodeFormatContainer& formats) const {
+    constexpr int kManyRuns = 10;
+    const bool hasManyRuns = mScan->averageRunCount >= kManyRuns;
+    if (mScan->barSequenceResult == BSV_REFUSED) {
+        formats.AddFormats(BFG_LINEAR_UNDECIDED);
+        if (hasManyRuns) formats.RemoveFormats(BFG_LINEAR);
+    } else {
+        formats.RemoveFormats(hasManyRuns ? BFG_LINEAR | BFG_DATABAR : BFG_LINEAR);
+    }
 }
 
 }  // namespace orvane::lvx

@@ -1,12 +1,14 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "main/lvx_barcodezoneformatdetection/format_classifier.h"
+#include "main/lvx_barcodezoneformatdetection/linear_scan.h"
 
 namespace orvane::lvx {
 
-// Zones of bars and spaces.
+// Zones of bars and spaces: lines across them look alike, and their widths are mixed.
 class OneDBarcodeClassifier : public SingleFormatClassifier {
 public:
     OneDBarcodeClassifier(const OVMatrix* image, const LVX_CodeArea& codeArea, uint64_t enabledFormats);
@@ -15,6 +17,16 @@ public:
 
 protected:
     uint64_t enabledFormats;
+    bool fromLinearLocator;
+    bool readAlongFirstEdge;  // else along the fourth
+
+private:
+    void Scan();
+    void AddLinear(LVX_CodeArea& codeArea) const;
+    void RemoveLinear(BarcodeFormatContainer& formats) const;
+
+    bool mDirectionDecided;
+    std::optional<OneDScanRecord> mScan;  // in the direction that the zone is read
 };
 
 }  // namespace orvane::lvx

@@ -1,6 +1,8 @@
 #include "main/lvx_img_readbarcode/grid_sampler.h"
 
 #include <algorithm>
+#include <cmath>
+#include <cstddef>
 #include <cstdint>
 #include <utility>
 
@@ -82,6 +84,17 @@ void RecordGreyValues(const LVXBarocdeModuleSampler& sampler, const Points& poin
     }
 }
 
+float GreyAt(const OVMatrix& image, const OVPoint_<float>& p) {
+    const float x = std::clamp(p.x, 0.0f, float(image.GetCols() - 1));
+    const float y = std::clamp(p.y, 0.0f, float(image.GetRows() - 1));
+    const int left = int(x), top = int(y);
+    const int right = std::min(left + 1, image.GetCols() - 1), bottom = std::min(top + 1, image.GetRows() - 1);
+    const uint8_t *upper = image.ptr(top), *lower = image.ptr(bottom);
+    const float shareX = x - float(left), shareY = y - float(top);
+    return std::lerp(std::lerp(float(upper[left]), float(upper[right]), shareX),
+                     std::lerp(float(lower[left]), float(lower[right]), shareX), shareY);
+}
+
 }  // namespace
 
 void SampleModuleGrid(const LVXBarocdeModuleSampler& sampler, OVRef<BitMatrix>& out, const OVRef<OVMatrix>& binarized,
@@ -134,6 +147,32 @@ void SampleModuleGrid(const LVXBarocdeModuleSampler& sampler, OVRef<BitMatrix>& 
         *confidence = ScoreModuleMatrix(moduleGrey, modules);
     }
     out = modules;
+}
+
+OVRef<BitMatrix> SampleModulesFromGrey(const OVMatrix& grey, int columns, int rows, const OVRef<OVMatrix>& transform) {
+    constexpr int kReach = 2;  // modules around that tell dark from light
+    if (columns < 1 || rows < 1 || grey.empty() || !transform) return {};
+    Points places;
+    OVTransform::OVPerspectiveTransform(ModuleCentres(columns, rows, 0, 0), places, transform.get());
+    std::vector<float> greys;
+    greys.reserve(places.size());
+    for (const OVPoint_<float>& place : places) greys.push_back(GreyAt(grey, place));
+
+    auto modules = MakeOVRefOfObject<BitMatrix>(columns, rows);
+    for (int y = 0; y < rows; y++) {
+        for (int x = 0; x < columns; x++) {
+            float darkest = 255, lightest = 0;
+            for (int v = std::max(y - kReach, 0); v <= std::min(y + kReach, rows - 1); v++) {
+                const auto row = greys.begin() + ptrdiff_t(v) * columns;
+                const auto [low, high] =
+                    std::minmax_element(row + std::max(x - kReach, 0), row + std::min(x + kReach, columns - 1) + 1);
+                darkest = std::min(darkest, *low);
+                lightest = std::max(lightest, *high);
+            }
+            if (greys[size_t(y) * columns + x] < (darkest + lightest) / 2) modules->set(x, y);
+        }
+    }
+    return modules;
 }
 
 bool ClampPointsToImage(const OVRef<OVMatrix>& image, std::vector<OVPoint_<float>>& points, bool truncateCoordinates,

@@ -22,6 +22,11 @@ void SampleModuleGrid(const LVXBarocdeModuleSampler& sampler, OVRef<matrixcore::
                       bool tolerateOutside, int columnOffset = 0, int rowOffset = 0,
                       OVRef<matrixcore::BitMatrix> target = {}, bool scoreGivenMatrix = false);
 
+// Samples between the pixels of a grey image, against the modules around: reads modules of two pixels, which a binary
+// image has lost. Empty without image, modules or transform.
+OVRef<matrixcore::BitMatrix> SampleModulesFromGrey(const OVMatrix& grey, int columns, int rows,
+                                                   const OVRef<OVMatrix>& transform);
+
 // Puts points one pixel outside onto the border. False when one lies farther out and that is not tolerated;
 // tolerated ones get x = -1.
 bool ClampPointsToImage(const OVRef<OVMatrix>& image, std::vector<OVPoint_<float>>& points, bool truncateCoordinates,

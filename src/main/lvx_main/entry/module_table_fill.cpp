@@ -2,10 +2,23 @@
 
 #include "main/lvx_img_readbarcode/micro_qr_decoder.h"
 #include "main/lvx_img_readbarcode/micro_qr_sampler.h"
+#include "matrix/aztec/aztec_entries.h"
+#include "oned/linear_services.h"
 
 namespace orvane::lvx {
 
 void FillModuleFunctionTable(ModuleFunctionTable& table) {
+    table.DecodeStackedDataBarFromSegments = DecodeStackedDataBarFromSegments;
+    table.MeasureScanRowProfile = MeasureScanRowProfile;
+    table.CreateAndDestroyOnedDecoder = CreateAndDestroyOnedDecoder;
+    table.CreateAztecSampler = CreateAztecSampler;
+    table.RunAztecSamplerEntry = RunAztecSamplerEntry;
+    table.RefitAztecSymbolEntry = RefitAztecSymbolEntry;
+    table.LocateAztecReferenceGridEntry = LocateAztecReferenceGridEntry;
+    table.SampleAztecGrid = SampleAztecGrid;
+    table.SampleAztecGridByCellsEntry = SampleAztecGridByCellsEntry;
+    table.GetAztecParameters = GetAztecParameters;
+    table.DecodeAztecSymbol = DecodeAztecSymbol;
     table.RunDecodeMicroQR = matrixcore::qrcode::RunDecodeMicroQR;
     table.SampleMicroQRCode = SampleMicroQRCode;
 }

@@ -1,0 +1,276 @@
+#include "matrix/datamatrix/dm_ortho_sampler.h"
+
+#include <algorithm>
+#include <array>
+#include <climits>
+#include <cmath>
+#include <optional>
+
+#include "localization/run_profile_helpers.h"
+#include "main/lvx_barcodezoneformatdetection/code_area_edge_set.h"
+#include "main/lvx_barcodezoneformatdetection/small_step_adjuster.h"
+#include "matrix/datamatrix/dm_border_fit.h"
+#include "matrix/datamatrix/dm_sizes.h"
+#include "platform/base/mathutils.h"
+#include "platform/base/ovlog.h"
+#include "platform/imaging/ov_transform.h"
+#include "platform/imaging/probe_line.h"
+
+namespace orvane::lvx {
+
+using matrixcore::ResultPoint;
+
+namespace {
+
+enum Edge { kTop, kRight, kBottom, kLeft };  // the first two are the timing sides
+constexpr int kInk = 255;
+
+// Counts the modules of a located symbol and checks them. Works on its own copy of the code area.
+class ModuleGridLocator {
+public:
+    ModuleGridLocator(const DMSampler& sampler, const LVX_CodeArea& source)
+        : sampler(sampler),
+          image(*sampler.image_),
+          source(source),
+          area(source.Clone()),
+          moduleSize(source.moduleSize),
+          isSizeKnown(source.dataMatrixColumns >= 1 && source.dataMatrixRows >= 1) {}
+
+    bool Locate() { return AdjustEdges() && !sampler.IsStopped() && CountModules() && CheckSize(); }
+
+    const DMSampler& sampler;
+    const OVMatrix& image;
+    const LVX_CodeArea& source;
+    OVRef<LVX_CodeArea> area;
+    float moduleSize;
+    bool isSizeKnown;
+    int counts[2] = {0, 0};  // modules along the timing sides: columns and rows
+
+private:
+    // A parallel of a timing side that shows regular modules.
+    struct EdgeCandidate {
+        OV_LineSegmentEnhanced line;
+        RunWidthEstimate profile;
+        int moduleCount;
+    };
+
+    bool IsPlaced(int edge) const { return isSizeKnown && !source.edgeFlags[edge]; }
+
+    // Onto the border of the symbol, solid sides first. False when one of these lies far from any border; an edge that
+    // turns or moves too much for the module size puts all of them back.
+    bool AdjustEdges() {
+        constexpr int kMostDegrees = 5;
+        CodeAreaEdgeSet edges(area.get());
+        SmallStepBoundAdjuster adjuster(&edges, &image);
+        for (const int edge : {kBottom, kLeft, kTop, kRight}) {
+            if (IsPlaced(edge)) continue;
+            const OV_LineSegmentEnhanced before = area->GetEdges()[edge];
+            const float moved = float(adjuster.AdjustEdge(edge, 1, 1));
+            if (edge >= kBottom && moved > 4 * moduleSize) return false;
+            if (moved <= moduleSize && area->GetEdges()[edge].CalcAngleBetweenLines(before, 90) <= kMostDegrees)
+                continue;
+            area->SetVertices(OVQuadPoints(source.GetVertices()));
+            isPutBack = true;
+            return true;
+        }
+        area->InitQuad();
+        return true;
+    }
+
+    bool CountModules() {
+        for (const int edge : {kTop, kRight}) {
+            if (IsPlaced(edge)) {
+                counts[edge] = edge == kTop ? source.dataMatrixColumns : source.dataMatrixRows;
+            } else {
+                CountAlong(edge, area->GetEdges()[edge]);
+            }
+        }
+        // The modules of one side tell how deep the other one lies.
+        if ((counts[0] > 0) != (counts[1] > 0)) {
+            const int missing = counts[kTop] > 0 ? kRight : kTop;
+            if (CountBesideOther(missing)) {
+                area->GetEdges()[missing] = chosen[missing]->line;
+                area->InitQuad();
+            }
+        }
+        return (counts[kTop] > 0 || DeriveFromOther(kTop)) && (counts[kRight] > 0 || DeriveFromOther(kRight));
+    }
+
+    bool CountBesideOther(int edge) {
+        const std::optional<EdgeCandidate>& other = chosen[1 - edge];
+        if (!other) return false;
+        OV_LineSegmentEnhanced line = area->GetEdges()[edge];
+        const float width = other->profile.regularWidth;
+        int depth = int(std::abs(line.CalcDistanceToPoint(other->profile.end)));
+        if (other->profile.last % 2 == 0) depth = int(float(depth) - width);
+        if (!(float(depth) > width && float(depth) < 3 * width)) return false;
+        line.TranslateBasedOnDirection(LSTD_RIGHT, depth);
+        return CountAlong(edge, line);
+    }
+
+    // Tries parallels up to a module further in and takes the middle one of those with regular modules.
+    bool CountAlong(int edge, OV_LineSegmentEnhanced line) {
+        constexpr int kParallels = 8;
+        const int step = std::max(1, int(0.125f * moduleSize));
+        std::vector<EdgeCandidate> candidates;
+        for (int i = 0; i < kParallels && float(i * step) <= moduleSize; ++i) {
+            if (i > 0) line.TranslateBasedOnDirection(LSTD_RIGHT, step);
+            if (auto candidate = ProbeModules(edge, line)) candidates.push_back(std::move(*candidate));
+        }
+        if (candidates.empty()) return false;
+        std::stable_sort(candidates.begin(), candidates.end(),
+                         [](const EdgeCandidate& a, const EdgeCandidate& b) { return a.moduleCount < b.moduleCount; });
+        chosen[edge] = candidates[candidates.size() / 2];
+        counts[edge] = chosen[edge]->moduleCount;
+        return true;
+    }
+
+    std::optional<EdgeCandidate> ProbeModules(int edge, const OV_LineSegmentEnhanced& line) const {
+        constexpr int kLeastScore = 70, kFewestModules = 6;
+        OV_BinaryImageProbeLine::ParameterObject settings(&image, line);
+        if (edge == kRight) std::swap(settings.start, settings.end);  // both begin at a solid corner
+        settings.s6 = kInk;
+        const OV_BinaryImageProbeLine probe(settings, 0);
+        const OV_BinaryImageProbeLine::SegmentVec& runs = probe.GetSegmentInfoVector();
+        if (runs.empty()) return {};
+        if (settings.start.DistanceTo({runs[0].startX, runs[0].startY}) > 2 * moduleSize) return {};
+        EdgeCandidate candidate{line, {}, 0};
+        RunWidthSource source{&runs, nullptr, {}};
+        ProbeGrayProfile(source, candidate.profile, -1, -1, 0, 1, false);
+        if (candidate.profile.score <= kLeastScore || !(candidate.profile.regularWidth > 0)) return {};
+        candidate.moduleCount = MathUtils::round(line.GetRealLength() / candidate.profile.regularWidth);
+        if (candidate.moduleCount < kFewestModules) return {};
+        return candidate;
+    }
+
+    // A side whose modules don't show gets those of the other side's width.
+    bool DeriveFromOther(int edge) {
+        constexpr int kShortestSide = 8;
+        const int other = 1 - edge;
+        if (counts[other] < kShortestSide || isPutBack) return false;
+        const float length = area->GetEdges()[edge].GetRealLength();
+        const float otherLength = area->GetEdges()[other].GetRealLength();
+        const float width = otherLength / float(counts[other]);
+        if (!(width > 0) || width > 2 * moduleSize) return false;
+        if (counts[other] == kShortestSide && otherLength > length) return false;  // always the shorter side
+        counts[edge] = MathUtils::round(length / width);
+        return counts[edge] > 0;
+    }
+
+    bool CheckSize() {
+        if (sampler.isEcc000To140) return counts[0] == counts[1] && counts[0] % 2 == 1;
+        constexpr int kMostOffKnownSize = 3;
+        int distance = 0;
+        const DataMatrixGridSize size = FindNearestDataMatrixSize(counts[0], counts[1], distance);
+        if (isSizeKnown && distance > kMostOffKnownSize) return false;
+        counts[0] = size.columns;
+        counts[1] = size.rows;
+        return SnapToDataMatrixSize(source.sizeSettings.get(), counts[0], counts[1]);
+    }
+
+    bool isPutBack = false;
+    std::optional<EdgeCandidate> chosen[2];
+};
+
+LVXSamplerResult::Points MakeCorners(const OVQuadPoints& vertices, bool keepNegative) {
+    LVXSamplerResult::Points corners;
+    for (const int i : {0, 1, 3, 2}) {
+        corners.push_back(MakeOVRefOfObject<ResultPoint>(vertices[i].x, vertices[i].y, keepNegative));
+    }
+    return corners;
+}
+
+// A picture's part behind the border may have been completed: corners outside it are right then.
+void KeepInnerCorners(LVX_CodeArea& area, int columns, int rows, LVXSamplerResult::Points& corners) {
+    const OVQuadEdges& edges = area.GetEdges();
+    const float pitch =
+        (edges[kTop].GetRealLength() / float(columns) + edges[kRight].GetRealLength() / float(rows)) / 2;
+    for (int edge = 0; edge < 4; ++edge) area.TranslateEdge(edge, QED_INWARD, int(0.5f * pitch));
+    area.InitQuad();
+    for (const OVRef<ResultPoint>& corner : MakeCorners(area.GetVertices(), true)) corners.push_back(corner);
+}
+
+// A symbol whose edges are known, in the image that shows them best.
+class GridChoice {
+public:
+    GridChoice(DMOrthoSampler& sampler, const LVXSamplerResult::Points& corners) : sampler(sampler), corners(corners) {}
+
+    bool IsSure() const { return fit.score >= 0.9f; }
+
+    void Try(int tryColumns, int tryRows) {
+        const OVRef<OVMatrix>& grey = sampler.secondImage_;
+        const bool hasGrey = grey && !grey->empty();
+        const OVRef<OVMatrix> rough =
+            sampler.CreateTransform(corners[0], corners[1], corners[2], corners[3], tryColumns, tryRows);
+        const DataMatrixGridFit tried =
+            FitGridToBorders(hasGrey ? *grey : *sampler.image_, !hasGrey, tryColumns, tryRows, rough);
+        if (fit.transform && tried.score <= fit.score) return;
+        fit = tried;
+        columns = tryColumns;
+        rows = tryRows;
+    }
+
+    // Where the modules were too blurred to count, the right size still shows in its borders.
+    void TryAllSizes(const BarcodeSizeSettings* settings) {
+        const float width =
+            ResultPoint::distance(*corners[0], *corners[1]) + ResultPoint::distance(*corners[2], *corners[3]);
+        const float height =
+            ResultPoint::distance(*corners[0], *corners[2]) + ResultPoint::distance(*corners[1], *corners[3]);
+        if (!(width > 0) || !(height > 0)) return;
+        constexpr float kMostStretch = 1.3f;
+        for (const DataMatrixGridSize& size : GetAllowedDataMatrixSizes(settings)) {
+            const float stretch = width / float(size.columns) / (height / float(size.rows));
+            const bool isResolved = width / 2 >= float(size.columns) && height / 2 >= float(size.rows);
+            if (isResolved && stretch < kMostStretch && stretch > 1 / kMostStretch) Try(size.columns, size.rows);
+        }
+    }
+
+    DMOrthoSampler& sampler;
+    const LVXSamplerResult::Points& corners;
+    DataMatrixGridFit fit;
+    int columns = 0, rows = 0;
+};
+
+}  // namespace
+
+OVRef<OVMatrix> DMOrthoSampler::CreateTransform(Point topLeft, Point topRight, Point bottomLeft, Point bottomRight,
+                                                int columns, int rows) {
+    const float right = float(columns), bottom = float(rows);
+    const OVPoint_<float> grid[] = {{0, 0}, {right, 0}, {0, bottom}, {right, bottom}};
+    const OVPoint_<float> image[] = {{topLeft->getX(), topLeft->getY()},
+                                     {topRight->getX(), topRight->getY()},
+                                     {bottomLeft->getX(), bottomLeft->getY()},
+                                     {bottomRight->getX(), bottomRight->getY()}};
+    return OVTransform::GetPerspectiveTransform(grid, image);
+}
+
+OVRef<LVXSamplerResult> DMOrthoSampler::SupplementLocationInfo(const LVX_CodeArea& codeArea) {
+    if (!image_ || image_->empty()) return {};
+    ModuleGridLocator locator(*this, codeArea);
+    const bool isCounted = locator.Locate();
+    const bool maySearchSize = !locator.isSizeKnown && !isEcc000To140 && !IsStopped();
+    OVLog::m_instance.WriteTextLog(9, "DMOrthoSampler::SupplementLocationInfo corners size %d", isCounted ? 4 : 0);
+    if (!isCounted && !maySearchSize) return {};
+
+    const LVXSamplerResult::Points corners = MakeCorners(locator.area->GetVertices(), locator.isSizeKnown);
+    int columns = locator.counts[0], rows = locator.counts[1];
+    OVRef<OVMatrix> transform;
+    if (locator.isSizeKnown) {
+        transform = CreateTransform(corners[0], corners[1], corners[2], corners[3], columns, rows);
+        KeepInnerCorners(*locator.area, columns, rows, cornerList);
+    } else {
+        GridChoice choice(*this, corners);
+        if (isCounted) choice.Try(columns, rows);
+        if (!choice.IsSure() && maySearchSize) choice.TryAllSizes(codeArea.sizeSettings.get());
+        if (!choice.fit.transform) return {};
+        columns = choice.columns;
+        rows = choice.rows;
+        transform = choice.fit.transform;
+    }
+    const OVRef<LVXSamplerResult> result = MakeDataMatrixSamplerResult(corners, transform, columns, rows);
+    result->allowOutsideImage_ = locator.isSizeKnown;
+    result->cornerHints_ = cornerList;
+    return result;
+}
+
+}  // namespace orvane::lvx

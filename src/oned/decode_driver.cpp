@@ -1,0 +1,116 @@
+#include <optional>
+
+#include "oned/oned_decoder_base.h"
+#include "platform/base/ovlog.h"
+#include "settings/format_specification.h"
+
+namespace orvane::lvx {
+namespace {
+
+constexpr uint64_t kWithAddOnSearch = kEanUpcFormats | BF_TWO_DIGIT_ADD_ON;
+
+// The format that the rows are read as.
+void ChooseRowFormat(LVXOnedDecoderBase& decoder) {
+    if (decoder.mBarcodeFormat & BF_CODE_39_EXTENDED) {
+        decoder.mExtendedCode39 = true;
+        decoder.mBarcodeFormat = BF_CODE_39;
+    } else if (decoder.mBarcodeFormat & BF_CODE_32) {
+        decoder.mBarcodeFormat = BF_CODE_39;
+    }
+}
+
+// A Code 128 read from its wrong end may pass for another text, with a confidence that no setting accepts. Such a
+// result doesn't keep the code from being read the right way round.
+bool IsSure(const LVXOnedDecoderBase& decoder, const matrixcore::Result& result) {
+    constexpr int kUsualLeastConfidence = 30;
+    const LVX_BarcodeFormatSpecification* specification = decoder.GetFormatSpecification();
+    const int least = specification ? specification->GetMinResultConfidence() : kUsualLeastConfidence;
+    return result.getConfidence() >= least;
+}
+
+// The passes of one decoder, each stricter or looser than the one before.
+class DecodePasses {
+public:
+    explicit DecodePasses(LVXOnedDecoderBase& decoder)
+        : mDecoder(decoder), mFormat(decoder.mBarcodeFormat), mMayLackEnds(decoder.mNoStartStop) {}
+
+    OVRef<matrixcore::Result> Run(const unsigned directions[2], bool& isReversed) {
+        const int rounds = mMayLackEnds ? 2 : 1;
+        OVRef<matrixcore::Result> unsure;
+        for (int round = 0; round < rounds; ++round) {
+            mDecoder.mNoStartStop = round > 0;
+            for (int i = 0; i < 2; ++i) {
+                if (directions[i] > 1) continue;
+                if (mDecoder.IsStopRequested()) break;
+                if (i == 1) RelaxThresholds(round);
+                isReversed = directions[i] == 1;
+                const OVRef<matrixcore::Result> result = RunPass(isReversed);
+                if (result && ((mFormat & kWithAddOnSearch) || IsSure(mDecoder, *result))) return result;
+                if (result) {
+                    if (!unsure || unsure->getConfidence() < result->getConfidence()) unsure = result;
+                } else if (mFormat & BF_GS1_DATABAR) {
+                    mDecoder.AssembleSegments(isReversed);
+                }
+                mDecoder.mBarcodeFormat = mFormat;  // a text may have changed it
+            }
+            if (mFormat & kWithAddOnSearch) break;
+        }
+        return unsure;
+    }
+
+    OVRef<matrixcore::Result> RunPass(bool isReversed) {
+        mDecoder.Reset(false);
+        ++mCount;
+        return mDecoder.mRelay.skipDecoding ? OVRef<matrixcore::Result>() : mDecoder.DecodePass(isReversed, false);
+    }
+
+    int GetCount() const { return mCount; }
+
+private:
+    void RelaxThresholds(int round) {
+        constexpr uint64_t kAlwaysStrict = kEanUpcAFormats | BF_GS1_DATABAR_STACKED | BF_GS1_DATABAR_EXPANDED_STACKED;
+        if (!(mFormat & kAlwaysStrict) && !mMayLackEnds) mDecoder.mScoreFactor *= 0.5f;
+        if (round == 1) mDecoder.mScoreFactor *= 0.5f;
+    }
+
+    LVXOnedDecoderBase& mDecoder;
+    uint64_t mFormat;
+    bool mMayLackEnds;
+    int mCount = 0;
+};
+
+}  // namespace
+
+OVRef<matrixcore::Result> LVXOnedDecoderBase::Decode(const unsigned directions[2], float factor) {
+    if (!mBinaryImage || mBinaryImage->empty() || !mFragmentDecoder) return {};
+    mScoreFactor = factor;
+    if (mHints && !(mHints->formats & BF_NONSTANDARD_BARCODE)) mBarcodeFormat = mHints->formats;
+    RefreshMinQuietZoneWidth();
+    ChooseRowFormat(*this);
+    mFragmentDecoder->FillFragmentParams(mFragmentParams[0], 0, 0);
+    if (mBarcodeFormat & kEanUpcAFormats) mFragmentDecoder->FillFragmentParams(mFragmentParams[1], 1, 0);
+
+    // A text may change the format of the decoder, what follows goes by the one that was asked for.
+    const bool hasAddOns = (mBarcodeFormat & kWithAddOnSearch) != 0;
+    const bool isTwoDigits = (mBarcodeFormat & BF_TWO_DIGIT_ADD_ON) != 0;
+    DecodePasses passes(*this);
+    bool isReversed = false;
+    OVRef<matrixcore::Result> result = passes.Run(directions, isReversed);
+    if (!result && !hasAddOns) {
+        OVLog::m_instance.WriteTextLog(9, "LVXOnedDecoderBase::Decode DecodeInnerCount %d, mBarcodeFormat %d",
+                                       passes.GetCount(), static_cast<int>(mBarcodeFormat));
+    }
+    if (!hasAddOns) return result;
+
+    const bool isMainRead = static_cast<bool>(result);
+    if (!isMainRead) isReversed = mRelay.firstX != -1 && mRelay.direction != 0;
+    if (!FindAddOnRange(mAddOnRange, isReversed, isTwoDigits)) return result;
+    if (!isMainRead) result = passes.RunPass(isReversed);  // the add-on may have been taken for a part of the symbol
+    DecodeAndMergeAddOn(result, isReversed);
+    if (result && mHints && mHints->specification && mHints->specification->enableAddOnCode > 0) {
+        result->addOnEnabled = true;
+    }
+    return result;
+}
+
+}  // namespace orvane::lvx

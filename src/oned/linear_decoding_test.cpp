@@ -1,0 +1,176 @@
+#include <gtest/gtest.h>
+
+#include <random>
+#include <string>
+#include <vector>
+
+#include "oned/oned_decoder.h"
+#include "settings/format_specification.h"
+#include "testing/linear_codes.h"
+#include "testing/linear_zone.h"
+#include "testing/symbol_picture.h"
+
+namespace orvane::lvx {
+namespace {
+
+using testing::LinearCode;
+
+OVRef<matrixcore::Result> Decode(testing::LinearZone& zone, uint64_t formats, int enableAddOnCode = 0) {
+    constexpr unsigned kBothWays[] = {0, 1};
+    LVX_BarcodeFormatSpecification specification;
+    specification.enableAddOnCode = enableAddOnCode;
+    const std::vector<LVX_BarcodeFormatSpecification*> specifications{&specification};
+    DecodeHints hints;
+    hints.formats = formats;
+    hints.specification = &specification;
+    CodeAreaGroupInfo progress;
+    LinearRelay relay;
+    OVRef<matrixcore::Result> result;
+    CreateOnedDecoderAndDecode(result, &specifications, &zone.area, zone.binary.get(), false, progress, relay, 0, 0, 0,
+                               kBothWays, &hints);
+    return result;
+}
+
+// From the printed symbol's top left corner on, whichever way it lies.
+double LargestCornerDistance(const testing::Corners& truth, const matrixcore::Result& result) {
+    double largest = 0;
+    for (int i = 0; i < 4; ++i) {
+        const cv::Point2f found(result.resultPoints[i]->getX(), result.resultPoints[i]->getY());
+        largest = std::max(largest, cv::norm(truth[i] - found));
+    }
+    return largest;
+}
+
+// Every second picture upside down.
+testing::Look MakeLook(double modulePixels, int picture, std::mt19937& random) {
+    testing::Look look;
+    look.modulePixels = modulePixels;
+    look.blurModules = 0.3;
+    look.noiseSigma = 6;
+    look.degrees = (picture % 2 == 0 ? 0 : 180) + std::uniform_real_distribution<>(-1.5, 1.5)(random);
+    return look;
+}
+
+TEST(LinearDecoding, ZonesGiveTextAndCorners) {
+    constexpr int kPictures = 4, kCornerTolerance = 2;  // modules
+    std::mt19937 random(testing::TestSeed(1));
+    for (double modulePixels : {2.0, 3.0, 5.0}) {
+        int total = 0, misplaced = 0;
+        for (const LinearCode& code : testing::GetLinearCodes()) {
+            const testing::DrawnSymbol symbol = testing::DrawSymbol(code.request, 30);
+            const uint64_t formats = code.requested != 0 ? code.requested : code.format;
+            for (int i = 0; i < kPictures; ++i) {
+                const testing::SymbolPicture picture =
+                    testing::MakePicture(symbol, MakeLook(modulePixels, i, random), random);
+                testing::LinearZone zone(picture);
+                const OVRef<matrixcore::Result> result = Decode(zone, formats);
+                ASSERT_TRUE(result) << code.name << " at " << modulePixels;
+                EXPECT_EQ(result->text, code.text) << code.name;
+                EXPECT_NE(result->format & formats, 0u) << code.name;
+                EXPECT_EQ(result->mirrored, i % 2 == 1) << code.name;
+                if (LargestCornerDistance(picture.corners, *result) > kCornerTolerance * modulePixels) ++misplaced;
+                ++total;
+            }
+        }
+        EXPECT_LE(misplaced, 0.05 * total) << modulePixels;
+    }
+}
+
+struct Contents {
+    const char* name;
+    uint64_t format;
+    testing::SymbolRequest request;  // without its data
+    const char* alphabet;
+    int shortest, longest;
+};
+
+std::string RandomText(const Contents& contents, std::mt19937& random) {
+    const std::string alphabet = contents.alphabet;
+    std::string text;
+    const int length = std::uniform_int_distribution(contents.shortest, contents.longest)(random);
+    while (static_cast<int>(text.size()) < length) text += alphabet[random() % alphabet.size()];
+    if (contents.format == BF_ITF && length % 2 == 1) text += '0';
+    return text;
+}
+
+TEST(SlowLinearDecoding, NearlyAllTextsAreReadAndNoneWrongly) {
+    static const char kDigits[] = "0123456789", kCapitals[] = "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZ-. ",
+                      kLetters[] = "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz-./";
+    const std::vector<std::string> flat{"--guarddescent=0"};
+    constexpr int kTexts = 100, kLeastConfidence = 30;
+    std::mt19937 random(testing::TestSeed(1));
+    for (const Contents& contents : std::vector<Contents>{
+             {"Code 39", BF_CODE_39, {"8", "", {}}, kCapitals, 1, 25},
+             {"Code 93", BF_CODE_93, {"25", "", {}}, kLetters, 1, 25},
+             {"Code 128", BF_CODE_128, {"20", "", {}}, kLetters, 1, 30},
+             {"Code 128, digits", BF_CODE_128, {"20", "", {}}, kDigits, 4, 30},
+             {"Codabar", BF_CODABAR, {"18", "", {}}, kDigits, 3, 20},
+             {"ITF", BF_ITF, {"3", "", {}}, kDigits, 4, 30},
+             {"Industrial 2 of 5", BF_INDUSTRIAL_25, {"7", "", {}}, kDigits, 4, 20},
+             {"EAN-13", BF_EAN_13, {"13", "", flat}, kDigits, 12, 12},
+             {"EAN-8", BF_EAN_8, {"13", "", flat}, kDigits, 7, 7},
+             {"UPC-A", BF_UPC_A, {"34", "", flat}, kDigits, 11, 11},
+             {"UPC-E", BF_UPC_E, {"37", "", flat}, kDigits, 6, 6},
+             {"MSI", BF_MSI_CODE, {"47", "", {"--vers=1"}}, kDigits, 3, 18},
+         }) {
+        constexpr double kModulePixels[] = {2, 3, 5};
+        int read[3] = {};
+        for (int i = 0; i < kTexts;) {
+            const std::string text = RandomText(contents, random);
+            testing::SymbolRequest request = contents.request;
+            request.data = contents.format == BF_CODABAR ? "A" + text + "B" : text;
+            const testing::DrawnSymbol symbol = testing::DrawSymbol(request, 30);
+            if (symbol.modules.empty()) continue;  // not every six digits are a UPC-E code
+            for (int size = 0; size < 3; ++size) {
+                const testing::Look look = MakeLook(kModulePixels[size], i, random);
+                testing::LinearZone zone(testing::MakePicture(symbol, look, random));
+                const OVRef<matrixcore::Result> result = Decode(zone, contents.format);
+                if (!result) continue;
+                // Check digits follow the text, the number system goes before it.
+                const bool isRight = result->text.find(text) <= 1;
+                EXPECT_TRUE(isRight || result->getConfidence() < kLeastConfidence)
+                    << contents.name << " " << text << ": " << result->text;
+                if (isRight) ++read[size];
+            }
+            ++i;
+        }
+        for (int size = 0; size < 3; ++size) {
+            EXPECT_GE(read[size], 0.98 * kTexts) << contents.name << " at " << kModulePixels[size];
+        }
+    }
+}
+
+TEST(LinearDecoding, AddOnsJoinTheTextOfTheirCode) {
+    struct Case {
+        const char* name;
+        uint64_t format;
+        const char *symbology, *data;
+        int enabled;
+        double degrees;
+        const char* text;
+    };
+    for (const Case& c : std::vector<Case>{
+             {"two digits", BF_EAN_13, "13", "590123412345+12", 1, 0, "5901234123457-12"},
+             {"five digits", BF_EAN_13, "13", "590123412345+52495", 1, 0, "5901234123457-52495"},
+             {"upside down", BF_EAN_13, "13", "590123412345+52495", 1, 180, "5901234123457-52495"},
+             {"not wanted", BF_EAN_13, "13", "590123412345+12", 0, 0, "5901234123457"},
+             {"UPC-E", BF_UPC_E, "37", "123456+12", 1, 0, "01234565-12"},
+             {"without add-on", BF_EAN_13, "13", "590123412345", 1, 0, "5901234123457"},
+         }) {
+        std::mt19937 random(1);
+        testing::Look look;
+        look.modulePixels = 3;
+        look.degrees = c.degrees;
+        testing::LinearZone zone(
+            testing::MakePicture(testing::DrawSymbol({c.symbology, c.data, {"--guarddescent=0"}}), look, random));
+        const OVRef<matrixcore::Result> result = Decode(zone, c.format, c.enabled);
+        ASSERT_TRUE(result) << c.name;
+        EXPECT_EQ(result->text, c.text) << c.name;
+        EXPECT_EQ(result->format, c.format) << c.name;
+        const std::string digits(result->rawBytes->data(), result->rawBytes->data() + result->rawBytes->size());
+        EXPECT_EQ(digits.find('-'), std::string::npos) << c.name;
+    }
+}
+
+}  // namespace
+}  // namespace orvane::lvx

@@ -1,0 +1,84 @@
+#include "oned/oned_decoder.h"
+
+#include <algorithm>
+
+#include "oned/end_records.h"
+#include "platform/base/ovlog.h"
+#include "settings/format_specification.h"
+
+namespace orvane::lvx {
+namespace {
+
+// Characters of one printed symbol share one module width. A wide spread means that characters of two neighbouring
+// symbols were joined into one sequence, or that it was read out of step.
+bool HasOneModuleWidth(const LVXOnedDecoderBase& decoder) {
+    constexpr double kLargestSpread = 1.3;
+    std::vector<int> widths;
+    widths.reserve(decoder.mUnitSequence.size());
+    for (int unit : decoder.mUnitSequence) widths.push_back(decoder.mUnits[unit].mCandidates[0].mAuxFlags);
+    if (widths.size() < 2) return true;
+    std::sort(widths.begin(), widths.end());
+    const int lowerMedian = widths[widths.size() / 2 - 1];
+    return widths.back() < kLargestSpread * lowerMedian && lowerMedian < kLargestSpread * widths.front();
+}
+
+int AddCertainUnit(LVXOnedDecoderBase& decoder, int kind) {
+    int index = -1;
+    OnedUnit& unit = decoder.NewUnit(index);
+    unit.mKind = kind;
+    unit.mCandidates[0].mScore = 100;
+    return index;
+}
+
+// A code printed without start and stop characters is decoded as if it had them. False when the settings don't tell
+// the set in which a Code 128 begins.
+bool AddMissingEnds(LVXOnedDecoderBase& decoder) {
+    constexpr int kFirstStartRow = 3;  // start A in the table of start patterns
+    const int stop = AddCertainUnit(decoder, OUK_STOP), start = AddCertainUnit(decoder, OUK_START);
+    if (decoder.mBarcodeFormat == BF_CODE_128) {
+        const LVX_BarcodeFormatSpecification* specification = decoder.GetFormatSpecification();
+        if (!specification) return false;
+        const std::string& subset = specification->code128Subset;
+        if (subset.size() == 1 && subset[0] >= 'A' && subset[0] <= 'C') {
+            decoder.mUnits[start].mCandidates[0].mSymbolValue = kFirstStartRow + subset[0] - 'A';
+        }
+    }
+    decoder.mUnitSequence.push_back(stop);
+    decoder.mUnitSequence.insert(decoder.mUnitSequence.begin(), start);
+    return true;
+}
+
+}  // namespace
+
+void LVXOnedDecoder::Reset(bool keepWidthSamples) {
+    LVXOnedDecoderBase::Reset(keepWidthSamples);
+    mCachedUnit = -1;
+}
+
+void LVXOnedDecoder::FinishRowCollection(const OnedPositionRecord&, const OnedPositionRecord&, bool) {}
+
+OVRef<matrixcore::Result> LVXOnedDecoder::DecodePass(bool reverse, bool keepRows) {
+    constexpr int kDataBarCharacterElements = 8;
+    mScanLength = GetImage()->GetCols();
+    PlanScanRows();
+    PrepareScanRows(reverse, keepRows);
+    UpdateAverageRowSpan(reverse);
+    SortRowGroups();
+    for (const OVRef<LVXOnedRowDecoder>& row : mScanRows) row->mEndStates[0] = row->mEndStates[3] = kSettledEnd;
+    if (!MergeRowResults(reverse)) return {};
+
+    OVLog::m_instance.WriteTextLog(9, "currentDecodeRows size : %d", static_cast<int>(mRows.size()));
+    VoteCandidatePatterns();
+    if (IsStopRequested()) return {};
+    RefineVotedSequence();
+    if (!IsSequenceComplete() || (mBarcodeFormat == BF_CODE_128 && !HasOneModuleWidth(*this))) return {};
+    if ((mBarcodeFormat & BF_GS1_DATABAR) &&
+        mUnits[mUnitSequence.front()].mCandidates[0].mElementCount < kDataBarCharacterElements) {
+        return {};
+    }
+    constexpr uint64_t kReadsEndsAsCharacters = BF_CODE_39 | BF_CODE_39_EXTENDED;
+    if (mNoStartStop && !(mBarcodeFormat & kReadsEndsAsCharacters) && !AddMissingEnds(*this)) return {};
+    return DecodeRowPatterns(reverse);
+}
+
+}  // namespace orvane::lvx

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "oned/oned_decoder_base.h"
+
+// What the roads to a linear result have in common.
+namespace orvane::lvx {
+
+// The text of a complete unit sequence.
+struct SequenceText {
+    std::string text, rawText;
+    std::vector<int> moduleCounts;  // of all elements
+    int score = 100;
+    bool flag = false;
+};
+
+// False when the sequence is no text of its format. Edges and elements belong to a deblurred line.
+bool ReadSequence(LVXOnedDecoderBase& decoder, const LVXOnedDecoderBase::Edges& edges,
+                  const LVXOnedDecoderBase::Elements& elements, bool forceWidthCheck, SequenceText& out);
+
+// The format that the text belongs to, of those that are read alike.
+uint64_t FormatOfText(const LVXOnedDecoderBase& decoder, const std::string& text);
+
+OVRef<OVArray<unsigned char>> MakeRawBytes(uint64_t format, const SequenceText& text);
+
+struct LinearResultShape {
+    std::vector<OVRef<matrixcore::ResultPoint>> corners;
+    int moduleSize = 0, width = 0, height = 0, angle = 0;
+};
+// With the modules, check characters and start and stop characters of the code.
+OVRef<matrixcore::Result> MakeLinearResult(LVXOnedDecoderBase& decoder, const SequenceText& text,
+                                           const LinearResultShape& shape);
+
+// Where the guards of an EAN/UPC code lie along the row.
+void SetGuardRanges(const LVXOnedDecoderBase& decoder, matrixcore::Result& result);
+
+std::vector<OVRef<matrixcore::ResultPoint>> ToResultPoints(const OVQuadPoints& corners);
+
+}  // namespace orvane::lvx

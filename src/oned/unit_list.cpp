@@ -1,0 +1,40 @@
+#include "oned/unit_list.h"
+
+#include <utility>
+
+#include "oned/oned_decoder_base.h"
+
+namespace orvane::lvx {
+
+int AddGap(LVXOnedDecoderBase& decoder, int first, int last) {
+    int index = -1;
+    OnedUnit& gap = decoder.NewUnit(index);
+    gap.mFirstElement = first;
+    gap.mLastElement = last;
+    return index;
+}
+
+void SplitListedUnit(LVXOnedDecoderBase& decoder, std::vector<int>& list, int position, int unitIndex) {
+    const OnedUnit unit = decoder.mUnits[unitIndex];  // a copy: a new gap may move the units
+    const bool isStart = (unit.mKind & OUK_START) != 0, isStop = (unit.mKind & OUK_STOP) != 0;
+    const int targetIndex = list[position];
+    const int targetFirst = decoder.mUnits[targetIndex].mFirstElement;
+    const int targetLast = decoder.mUnits[targetIndex].mLastElement;
+
+    std::vector<int> parts;
+    if (!isStart) {
+        parts.assign(list.begin(), list.begin() + position);
+        if (targetFirst < unit.mFirstElement) {
+            decoder.mUnits[targetIndex].mLastElement = unit.mFirstElement - 1;
+            parts.push_back(targetIndex);
+        }
+    }
+    parts.push_back(unitIndex);
+    if (!isStop) {
+        if (unit.mLastElement < targetLast) parts.push_back(AddGap(decoder, unit.mLastElement + 1, targetLast));
+        parts.insert(parts.end(), list.begin() + position + 1, list.end());
+    }
+    list = std::move(parts);
+}
+
+}  // namespace orvane::lvx

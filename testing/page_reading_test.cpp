@@ -88,7 +88,9 @@ Rate MeasureRate(PageReader& reader, const std::string& format, RequestPicker pi
         (isRead ? rate.read : isWrong ? rate.wrong : rate.lost)++;
         if (isRead) continue;
         const std::string name = format + " " + condition.name + " " + std::to_string(i);
-        std::printf("%s: %d modules of %.1f pixels, %s\n", name.c_str(), symbol.modules.cols, picture.modulePixels,
+        std::printf("%s: %d modules of %.1f pixels at", name.c_str(), symbol.modules.cols, picture.modulePixels);
+        for (const cv::Point2f& corner : picture.corners) std::printf(" (%.0f,%.0f)", corner.x, corner.y);
+        std::printf(", %s\n",
                     isWrong ? ("read as " + codes[0].format + " '" + codes[0].text + "'").c_str() : "not read");
         KeepPicture(name, picture.image);
     }

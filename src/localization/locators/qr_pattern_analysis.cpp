@@ -394,6 +394,15 @@ int QRPatternInfo::FindMicroQrVersion(int corner) const {
     return 0;
 }
 
+int QRPatternInfo::FindMicroQrCorner() const {
+    constexpr float kQuiet = 3;  // modules
+    for (int corner = 0; corner < 4; ++corner) {
+        const float a = endOfModules[(corner + 1) % 4], b = endOfModules[(corner + 2) % 4];
+        if (FindMicroQrVersion(corner) != 0 && a > 0 && a < kQuiet && b > 0 && b < kQuiet) return corner;
+    }
+    return -1;
+}
+
 int CalcAspectClass(float ratio) {
     constexpr float kSquare = 1.19f, kOblong = 1.61f;
     if (ratio < 1) ratio = 1 / ratio;

@@ -128,7 +128,45 @@ void MoveCornersToInkBorder(Corners& corners) {
     for (int bottom : {2, 3}) corners[bottom]->setY(corners[bottom]->getY() + 1);
 }
 
-OVRef<LVXSamplerResult> LocateSymbol(LVXMicroQRModuleSampler& sampler, const LVX_CodeArea& codeArea) {
+// The outline that localization has measured. Unlike the others it follows perspective. Empty when it doesn't belong to
+// the finder pattern.
+Outline TakeLocatedOutline(const LVX_CodeArea& codeArea, const FinderPattern& finder, float moduleSize) {
+    constexpr float kFarthestModules = 7;  // from the finder's centre to the symbol's corner there are 5
+    const OVQuadPoints& vertices = codeArea.GetVertices();
+    const auto distance = [&](const OVPoint_<int>& vertex) {
+        return MathUtils::distance(vertex.x, vertex.y, finder.getX(), finder.getY());
+    };
+    size_t first = 0;
+    for (size_t i = 1; i < vertices.size(); i++) {
+        if (distance(vertices[i]) < distance(vertices[first])) first = i;
+    }
+    Outline outline;
+    if (distance(vertices[first]) > kFarthestModules * moduleSize) return outline;
+    const auto corner = [&](size_t step) {
+        const OVPoint_<int>& vertex = vertices[(first + step) % vertices.size()];
+        return MakeOVRefOfObject<ResultPoint>(vertex.x, vertex.y);
+    };
+    outline.corners = {corner(0), corner(1), corner(3), corner(2)};
+    const auto [left, right] = std::minmax({vertices[0].x, vertices[1].x, vertices[2].x, vertices[3].x});
+    const auto [top, bottom] = std::minmax({vertices[0].y, vertices[1].y, vertices[2].y, vertices[3].y});
+    outline.bounds = {left, right, top, bottom};
+    outline.found = true;
+    return outline;
+}
+
+OVRef<LVXSamplerResult> DescribeSymbol(LVXMicroQRModuleSampler& sampler, Outline& outline, int dimension,
+                                       float moduleSize) {
+    MoveCornersToInkBorder(outline.corners);
+    const auto& [first, second, third, fourth] = outline.corners;
+    const OVRef<OVMatrix> transform = sampler.CreateTransform(first, second, third, fourth, dimension, dimension);
+    auto result = MakeOVRefOfObject<LVXSamplerResult>(LVXSamplerResult::Points{first, second, fourth, third}, transform,
+                                                      moduleSize, outline.bounds.right - outline.bounds.left + 1,
+                                                      outline.bounds.bottom - outline.bounds.top + 1, false);
+    result->SetModuleGridSize(dimension, 0);
+    return result;
+}
+
+std::vector<OVRef<LVXSamplerResult>> LocateSymbol(LVXMicroQRModuleSampler& sampler, const LVX_CodeArea& codeArea) {
     OVRef<matrixcore::qrcode::FinderPatternInfo> info;
     matrixcore::qrcode::FinderPatternFinder(sampler.image_, true).findEx(info, codeArea, nullptr);
     if (!info) return {};
@@ -136,23 +174,18 @@ OVRef<LVXSamplerResult> LocateSymbol(LVXMicroQRModuleSampler& sampler, const LVX
     const float moduleSize = finder.getEstimatedModuleSize();
     if (!(moduleSize >= 1)) return {};
 
-    Outline outline = FindOutlineByWhiteRectangle(sampler, moduleSize);
-    int dimension = outline.found ? DimensionOf(outline.corners, moduleSize) : 0;
+    std::vector<OVRef<LVXSamplerResult>> results;
+    const auto add = [&](Outline outline) {
+        const int dimension = outline.found ? DimensionOf(outline.corners, moduleSize) : 0;
+        if (dimension > 0) results.push_back(DescribeSymbol(sampler, outline, dimension, moduleSize));
+        return dimension > 0;
+    };
     // Light all around, the finder pattern alone can look like the whole of a small symbol.
-    if (dimension == 0) {
-        outline = FindOutlineFromFinder(*sampler.image_, finder, moduleSize);
-        dimension = outline.found ? DimensionOf(outline.corners, moduleSize) : 0;
+    if (!add(FindOutlineByWhiteRectangle(sampler, moduleSize))) {
+        add(FindOutlineFromFinder(*sampler.image_, finder, moduleSize));
     }
-    if (dimension == 0) return {};
-    MoveCornersToInkBorder(outline.corners);
-    const auto& [first, second, third, fourth] = outline.corners;
-
-    const OVRef<OVMatrix> transform = sampler.CreateTransform(first, second, third, fourth, dimension, dimension);
-    auto result = MakeOVRefOfObject<LVXSamplerResult>(LVXSamplerResult::Points{first, second, fourth, third}, transform,
-                                                      moduleSize, outline.bounds.right - outline.bounds.left + 1,
-                                                      outline.bounds.bottom - outline.bounds.top + 1, false);
-    result->SetModuleGridSize(dimension, 0);
-    return result;
+    add(TakeLocatedOutline(codeArea, finder, moduleSize));
+    return results;
 }
 
 }  // namespace
@@ -181,18 +214,17 @@ void SampleMicroQRCode(std::vector<OVRef<LVXSamplerResult>>& results, OVRef<OVMa
     results.clear();
     if (!binaryImage || binaryImage->empty() || !codeArea) return;
     LVXMicroQRModuleSampler sampler(binaryImage, greyImage, hints);
-    const OVRef<LVXSamplerResult> result = LocateSymbol(sampler, *codeArea);
-    if (!result) return;
-
-    const int dimension = result->GetModuleColumns();
-    int confidence = 0;
-    OVRef<matrixcore::BitMatrix> modules;
-    SampleModuleGrid(sampler, modules, binaryImage, moduleGrey, dimension, dimension, result->GetTransform(),
-                     &confidence, result->GetModuleSize() >= kMajorityModuleSize, true, false);
-    if (!modules) return;
-    result->SetBitMatrix(modules);
-    result->SetConfidence(confidence);
-    results.push_back(result);
+    for (const OVRef<LVXSamplerResult>& result : LocateSymbol(sampler, *codeArea)) {
+        const int dimension = result->GetModuleColumns();
+        int confidence = 0;
+        OVRef<matrixcore::BitMatrix> modules;
+        SampleModuleGrid(sampler, modules, binaryImage, moduleGrey, dimension, dimension, result->GetTransform(),
+                         &confidence, result->GetModuleSize() >= kMajorityModuleSize, true, false);
+        if (!modules) continue;
+        result->SetBitMatrix(modules);
+        result->SetConfidence(confidence);
+        results.push_back(result);
+    }
 }
 
 }  // namespace orvane::lvx

@@ -16,7 +16,7 @@ public:
                                     int rows) override;  // outer corners
 };
 
-// results holds the sampled symbol of the code area, or nothing.
+// results holds the possible readings of the code area, the likeliest first.
 void SampleMicroQRCode(std::vector<OVRef<LVXSamplerResult>>& results, OVRef<OVMatrix>& binaryImage,
                        OVRef<OVMatrix>& greyImage, OVRef<OVMatrix>& moduleGrey, LVX_CodeArea* codeArea,
                        DecodeHints* hints);

@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <array>
 #include <cstdint>
+#include <cstdlib>
 
 #include "main/lvx_img_readbarcode/finder_search.h"
+#include "main/lvx_img_readbarcode/grid_fit.h"
 #include "main/lvx_img_readbarcode/grid_sampler.h"
 #include "main/lvx_img_readbarcode/white_rectangle.h"
 #include "pipeline/decode_hints.h"
@@ -110,9 +112,10 @@ Outline FindOutlineFromFinder(const OVMatrix& image, const FinderPattern& finder
     return outline;
 }
 
+constexpr int kDimensions[4] = {11, 13, 15, 17};
+
 // The nearest of the four sizes of the code; 0 when the outline is too small.
 int DimensionOf(const Corners& corners, float moduleSize) {
-    constexpr int kDimensions[4] = {11, 13, 15, 17};
     const auto modules = [&](int a, int b, int c, int d) {
         const float sides =
             ResultPoint::distance(*corners[a], *corners[b]) + ResultPoint::distance(*corners[c], *corners[d]);
@@ -128,36 +131,25 @@ void MoveCornersToInkBorder(Corners& corners) {
     for (int bottom : {2, 3}) corners[bottom]->setY(corners[bottom]->getY() + 1);
 }
 
-// The outline that localization has measured. Unlike the others it follows perspective. Empty when it doesn't belong to
-// the finder pattern.
-Outline TakeLocatedOutline(const LVX_CodeArea& codeArea, const FinderPattern& finder, float moduleSize) {
-    constexpr float kFarthestModules = 7;  // from the finder's centre to the symbol's corner there are 5
-    const OVQuadPoints& vertices = codeArea.GetVertices();
-    const auto distance = [&](const OVPoint_<int>& vertex) {
-        return MathUtils::distance(vertex.x, vertex.y, finder.getX(), finder.getY());
-    };
-    size_t first = 0;
-    for (size_t i = 1; i < vertices.size(); i++) {
-        if (distance(vertices[i]) < distance(vertices[first])) first = i;
-    }
-    Outline outline;
-    if (distance(vertices[first]) > kFarthestModules * moduleSize) return outline;
-    const auto corner = [&](size_t step) {
-        const OVPoint_<int>& vertex = vertices[(first + step) % vertices.size()];
-        return MakeOVRefOfObject<ResultPoint>(vertex.x, vertex.y);
-    };
-    outline.corners = {corner(0), corner(1), corner(3), corner(2)};
-    const auto [left, right] = std::minmax({vertices[0].x, vertices[1].x, vertices[2].x, vertices[3].x});
-    const auto [top, bottom] = std::minmax({vertices[0].y, vertices[1].y, vertices[2].y, vertices[3].y});
-    outline.bounds = {left, right, top, bottom};
-    outline.found = true;
-    return outline;
-}
+OVRef<LVXSamplerResult> LocateSymbol(LVXMicroQRModuleSampler& sampler, const LVX_CodeArea& codeArea) {
+    OVRef<matrixcore::qrcode::FinderPatternInfo> info;
+    matrixcore::qrcode::FinderPatternFinder(sampler.image_, true).findEx(info, codeArea, nullptr);
+    if (!info) return {};
+    const FinderPattern& finder = *info->topLeft;
+    const float moduleSize = finder.getEstimatedModuleSize();
+    if (!(moduleSize >= 1)) return {};
 
-OVRef<LVXSamplerResult> DescribeSymbol(LVXMicroQRModuleSampler& sampler, Outline& outline, int dimension,
-                                       float moduleSize) {
+    Outline outline = FindOutlineByWhiteRectangle(sampler, moduleSize);
+    int dimension = outline.found ? DimensionOf(outline.corners, moduleSize) : 0;
+    // Light all around, the finder pattern alone can look like the whole of a small symbol.
+    if (dimension == 0) {
+        outline = FindOutlineFromFinder(*sampler.image_, finder, moduleSize);
+        dimension = outline.found ? DimensionOf(outline.corners, moduleSize) : 0;
+    }
+    if (dimension == 0) return {};
     MoveCornersToInkBorder(outline.corners);
     const auto& [first, second, third, fourth] = outline.corners;
+
     const OVRef<OVMatrix> transform = sampler.CreateTransform(first, second, third, fourth, dimension, dimension);
     auto result = MakeOVRefOfObject<LVXSamplerResult>(LVXSamplerResult::Points{first, second, fourth, third}, transform,
                                                       moduleSize, outline.bounds.right - outline.bounds.left + 1,
@@ -166,26 +158,68 @@ OVRef<LVXSamplerResult> DescribeSymbol(LVXMicroQRModuleSampler& sampler, Outline
     return result;
 }
 
-std::vector<OVRef<LVXSamplerResult>> LocateSymbol(LVXMicroQRModuleSampler& sampler, const LVX_CodeArea& codeArea) {
-    OVRef<matrixcore::qrcode::FinderPatternInfo> info;
-    matrixcore::qrcode::FinderPatternFinder(sampler.image_, true).findEx(info, codeArea, nullptr);
-    if (!info) return {};
-    const FinderPattern& finder = *info->topLeft;
-    const float moduleSize = finder.getEstimatedModuleSize();
-    if (!(moduleSize >= 1)) return {};
+// Whether a module is dark in every symbol; only for the finder pattern with its separator, and the timing patterns.
+bool IsDarkInPattern(int column, int row) {
+    const int ring = std::max(std::abs(column - 3), std::abs(row - 3));
+    if (column < 8 && row < 8) return ring != 2 && ring != 4;
+    return (column + row) % 2 == 0;
+}
 
-    std::vector<OVRef<LVXSamplerResult>> results;
-    const auto add = [&](Outline outline) {
-        const int dimension = outline.found ? DimensionOf(outline.corners, moduleSize) : 0;
-        if (dimension > 0) results.push_back(DescribeSymbol(sampler, outline, dimension, moduleSize));
-        return dimension > 0;
-    };
-    // Light all around, the finder pattern alone can look like the whole of a small symbol.
-    if (!add(FindOutlineByWhiteRectangle(sampler, moduleSize))) {
-        add(FindOutlineFromFinder(*sampler.image_, finder, moduleSize));
+// The share of known modules that have their colour.
+float MeasurePatternMatch(const OVMatrix& binary, int dimension, const GridCorners& corners) {
+    const GridReader modules(binary, dimension, corners);
+    int known = 0, matching = 0;
+    for (int row = 0; row < dimension; row++) {
+        const int end = row == 0 ? dimension : row < 8 ? 8 : 1;
+        for (int column = 0; column < end; column++) {
+            known++;
+            matching += modules.GetColour(column + 0.5, row + 0.5) == (IsDarkInPattern(column, row) ? kDark : 0);
+        }
     }
-    add(TakeLocatedOutline(codeArea, finder, moduleSize));
-    return results;
+    return float(matching) / float(known);
+}
+
+// Beside a vertex, the far side of the last pixel.
+GridCorners FindInkBorder(const OVQuadPoints& vertices) {
+    const int sumX = vertices[0].x + vertices[1].x + vertices[2].x + vertices[3].x;
+    const int sumY = vertices[0].y + vertices[1].y + vertices[2].y + vertices[3].y;
+    GridCorners corners;
+    for (size_t i = 0; i < corners.size(); i++) {
+        const OVPoint_<int>& vertex = vertices[i];
+        corners[i].Set(float(vertex.x + (4 * vertex.x > sumX)), float(vertex.y + (4 * vertex.y > sumY)));
+    }
+    return corners;
+}
+
+struct Grid {
+    int dimension = 0;
+    GridCorners corners;
+    float match = 0;
+};
+
+// Which corner has the finder pattern, and how many modules there are, the known modules tell.
+Grid FindGrid(const OVMatrix& binary, const OVQuadPoints& vertices) {
+    GridCorners corners = FindInkBorder(vertices);
+    Grid best;
+    for (int turn = 0; turn < 4; turn++) {
+        for (const int dimension : kDimensions) {
+            const float match = MeasurePatternMatch(binary, dimension, corners);
+            if (match > best.match) best = {dimension, corners, match};
+        }
+        std::rotate(corners.begin(), corners.begin() + 1, corners.end());
+    }
+    return best;
+}
+
+void SampleModules(const LVXMicroQRModuleSampler& sampler, LVXSamplerResult& result, OVRef<OVMatrix>& moduleGrey) {
+    constexpr float kMajorityModuleSize = 5;  // below it nine pixels reach into the neighbours
+    const int dimension = result.GetModuleColumns();
+    int confidence = 0;
+    OVRef<matrixcore::BitMatrix> modules;
+    SampleModuleGrid(sampler, modules, sampler.image_, moduleGrey, dimension, dimension, result.GetTransform(),
+                     &confidence, result.GetModuleSize() >= kMajorityModuleSize, true, false);
+    result.SetBitMatrix(modules);
+    result.SetConfidence(confidence);
 }
 
 }  // namespace
@@ -210,21 +244,39 @@ OVRef<OVMatrix> LVXMicroQRModuleSampler::CreateTransform(Point topLeft, Point to
 void SampleMicroQRCode(std::vector<OVRef<LVXSamplerResult>>& results, OVRef<OVMatrix>& binaryImage,
                        OVRef<OVMatrix>& greyImage, OVRef<OVMatrix>& moduleGrey, LVX_CodeArea* codeArea,
                        DecodeHints* hints) {
-    constexpr float kMajorityModuleSize = 5;  // below it nine pixels reach into the neighbours
     results.clear();
     if (!binaryImage || binaryImage->empty() || !codeArea) return;
     LVXMicroQRModuleSampler sampler(binaryImage, greyImage, hints);
-    for (const OVRef<LVXSamplerResult>& result : LocateSymbol(sampler, *codeArea)) {
-        const int dimension = result->GetModuleColumns();
-        int confidence = 0;
-        OVRef<matrixcore::BitMatrix> modules;
-        SampleModuleGrid(sampler, modules, binaryImage, moduleGrey, dimension, dimension, result->GetTransform(),
-                         &confidence, result->GetModuleSize() >= kMajorityModuleSize, true, false);
-        if (!modules) continue;
-        result->SetBitMatrix(modules);
-        result->SetConfidence(confidence);
-        results.push_back(result);
+    const OVRef<LVXSamplerResult> result = LocateSymbol(sampler, *codeArea);
+    if (!result) return;
+    SampleModules(sampler, *result, moduleGrey);
+    if (result->GetBitMatrix()) results.push_back(result);
+}
+
+OVRef<LVXSamplerResult> SampleMicroQRByCorners(OVRef<OVMatrix>& binaryImage, OVRef<OVMatrix>& greyImage,
+                                               OVRef<OVMatrix>& moduleGrey, const LVX_CodeArea& codeArea,
+                                               DecodeHints* hints) {
+    constexpr float kLeastMatch = 0.75f;
+    if (!binaryImage || binaryImage->empty()) return {};
+    Grid grid = FindGrid(*binaryImage, codeArea.GetVertices());
+    if (grid.match < kLeastMatch) return {};
+    FitGridCorners(*binaryImage, grid.dimension, grid.corners);
+
+    LVXMicroQRModuleSampler sampler(binaryImage, greyImage, hints);
+    LVXSamplerResult::Points points;
+    for (const OVPoint_<float>& corner : grid.corners) {
+        points.push_back(MakeOVRefOfObject<ResultPoint>(corner.x, corner.y));
     }
+    const float width = ResultPoint::distance(*points[0], *points[1]);
+    const float height = ResultPoint::distance(*points[0], *points[3]);
+    const float moduleSize = (width + height) / float(2 * grid.dimension);
+    const OVRef<OVMatrix> transform =
+        sampler.CreateTransform(points[0], points[1], points[3], points[2], grid.dimension, grid.dimension);
+    auto result = MakeOVRefOfObject<LVXSamplerResult>(points, transform, moduleSize, MathUtils::round(width),
+                                                      MathUtils::round(height), false);
+    result->SetModuleGridSize(grid.dimension, 0);
+    SampleModules(sampler, *result, moduleGrey);
+    return result->GetBitMatrix() ? result : nullptr;
 }
 
 }  // namespace orvane::lvx

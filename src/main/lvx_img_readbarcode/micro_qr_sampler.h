@@ -16,9 +16,14 @@ public:
                                     int rows) override;  // outer corners
 };
 
-// results holds the possible readings of the code area, the likeliest first.
+// results holds the sampled symbol of the code area, or nothing.
 void SampleMicroQRCode(std::vector<OVRef<LVXSamplerResult>>& results, OVRef<OVMatrix>& binaryImage,
                        OVRef<OVMatrix>& greyImage, OVRef<OVMatrix>& moduleGrey, LVX_CodeArea* codeArea,
                        DecodeHints* hints);
+
+// The symbol between the corners that localization has found, in perspective too. Empty without its known modules.
+OVRef<LVXSamplerResult> SampleMicroQRByCorners(OVRef<OVMatrix>& binaryImage, OVRef<OVMatrix>& greyImage,
+                                               OVRef<OVMatrix>& moduleGrey, const LVX_CodeArea& codeArea,
+                                               DecodeHints* hints);
 
 }  // namespace orvane::lvx

@@ -297,7 +297,7 @@ private:
     // Where the first light row behind the modules beside a side begins. A separator lies next to the pattern, and no
     // Micro QR code has more than ten modules there.
     float FindEndOfModules(int side) const {
-        constexpr float kFirst = 3, kLast = 12, kStep = 0.5f, kSpecks = 0.05f;
+        constexpr float kFirst = 3, kLast = 12, kStep = 0.5f, kSpecks = 0.1f;
         constexpr int kLightRows = 2;  // half modules
         const int outwards = mPattern.probes[side].GetAngle(360);
         int lightRows = 0;

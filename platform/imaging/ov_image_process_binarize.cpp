@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cstdint>
+#include <cstdlib>
 #include <opencv2/imgproc.hpp>
 #include <vector>
 
@@ -78,14 +79,15 @@ private:
 
 // What a connected flat area borders on.
 struct FlatArea {
-    int inkContacts = 0, lightContacts = 0;
+    int inkContacts = 0, lightContacts = 0, noisyContacts = 0;
     double greyRise = 0;  // how much lighter than the ink around it, over all ink contacts
 
     // Paper borders on cells that are lighter than their mean, a soft shadow on no ink, and a light module
     // inside ink rises sharply.
     bool IsHollow(int compensation) const {
         constexpr int kInkToLight = 3;
-        return inkContacts > 0 && inkContacts >= kInkToLight * lightContacts && greyRise < compensation * inkContacts;
+        return inkContacts > 0 && inkContacts >= noisyContacts && inkContacts >= kInkToLight * lightContacts &&
+               greyRise < compensation * inkContacts;
     }
 };
 
@@ -105,7 +107,14 @@ cv::Mat MarkFlatCells(const CellGrid& cells, bool& any) {
 }
 
 void AddContact(const Cell& flat, const Cell& neighbour, FlatArea& area) {
-    if (2 * neighbour.ink + neighbour.flat < neighbour.area) {
+    constexpr int kLeastDifferencePercent = 30;  // in mere noise, as many pixels are light as are dark
+    const int lightPixels = neighbour.area - neighbour.ink - neighbour.flat;
+    const bool isMixed = neighbour.ink > 0 && lightPixels > 0;
+    if (isMixed && std::abs(neighbour.ink - lightPixels) * 100 < kLeastDifferencePercent * neighbour.area) {
+        ++area.noisyContacts;
+        return;
+    }
+    if (neighbour.ink < lightPixels) {
         ++area.lightContacts;
         return;
     }

@@ -106,6 +106,18 @@ TEST(Binarisation, HollowsAreFilledAndPaperStaysLight) {
     }
 }
 
+TEST(Binarisation, FillingLeavesNoisyPaperAlone) {
+    std::mt19937 random(5);
+    std::normal_distribution<double> noise(200, 6);
+    OVMatrix paper(300, 300, OVMatrix::k8U), hollow, filled;
+    for (int y = 0; y < 300; ++y) {
+        for (int x = 0; x < 300; ++x) paper.ptr(y)[x] = static_cast<uint8_t>(noise(random));
+    }
+    ASSERT_TRUE(OV_ImageProcess::BinImgWithFillInnerSpace(paper, hollow, 21, 21, 10, false));
+    ASSERT_TRUE(OV_ImageProcess::BinImgWithFillInnerSpace(paper, filled, 21, 21, 10, true));
+    EXPECT_LE(CountValue(filled, 255), CountValue(hollow, 255) + 300 * 300 / 50);
+}
+
 TEST(Binarisation, FixedThresholdIncludesItsLevel) {
     const OVRef<OVMatrix> out = OV_ImageProcess::BinarizeImageByThresholdValue(MakeGrey({{99, 100, 101}}), 100);
     EXPECT_EQ(GetRowsOf(*out), (Rows{{255, 255, 0}}));

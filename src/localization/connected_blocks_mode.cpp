@@ -133,14 +133,13 @@ private:
         area.formats = BarcodeFormatContainer(BFG_DATAMATRIX);
         area.moduleSize = 0;
         area.angle = 0;
-        const auto& [first, unused, third, corner] = block.vertices;
-        const OVQuadPoints vertices{first, {first.x + third.x - corner.x, first.y + third.y - corner.y}, third, corner};
-        area.SetVertices(vertices);
+        area.SetVertices(block.vertices);
         OVRect_<int> box;
-        GetBoundingRectOfPoints(box, vertices.data(), 4);
+        GetBoundingRectOfPoints(box, block.vertices.data(), 4);
         const OVRect_<int> surroundings(std::max(box.x - kMargin, 0), std::max(box.y - kMargin, 0),
                                         box.width + 2 * kMargin, box.height + 2 * kMargin);
-        return JudgeCodeRangeOfBlock(*mBinary, surroundings, true).isCode;
+        constexpr int kSureScore = 80;  // both timing sides were seen; turned symbols leave odd rows
+        return block.score >= kSureScore || JudgeCodeRangeOfBlock(*mBinary, surroundings, true).isCode;
     }
 
     // From the ring of five modules to the edge of the bull's-eye.

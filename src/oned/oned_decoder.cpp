@@ -10,7 +10,7 @@ namespace orvane::lvx {
 namespace {
 
 // Characters of one printed symbol share one module width. A wide spread means that characters of two neighbouring
-// symbols were joined into one sequence.
+// symbols were joined into one sequence, or that it was read out of step.
 bool HasOneModuleWidth(const LVXOnedDecoderBase& decoder) {
     constexpr double kLargestSpread = 1.3;
     std::vector<int> widths;
@@ -18,7 +18,8 @@ bool HasOneModuleWidth(const LVXOnedDecoderBase& decoder) {
     for (int unit : decoder.mUnitSequence) widths.push_back(decoder.mUnits[unit].mCandidates[0].mAuxFlags);
     if (widths.size() < 2) return true;
     std::sort(widths.begin(), widths.end());
-    return widths.back() < kLargestSpread * widths[widths.size() / 2 - 1];
+    const int lowerMedian = widths[widths.size() / 2 - 1];
+    return widths.back() < kLargestSpread * lowerMedian && lowerMedian < kLargestSpread * widths.front();
 }
 
 int AddCertainUnit(LVXOnedDecoderBase& decoder, int kind) {

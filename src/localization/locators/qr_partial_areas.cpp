@@ -4,7 +4,7 @@
 #include <numbers>
 #include <vector>
 
-#include "localization/locators/code_border.h"
+#include "localization/locators/code_corners.h"
 #include "localization/locators/qr_pattern_analysis.h"
 #include "pipeline/function_log.h"
 #include "platform/imaging/ov_image_process.h"

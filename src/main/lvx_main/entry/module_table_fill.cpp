@@ -8,6 +8,7 @@
 namespace orvane::lvx {
 
 void FillModuleFunctionTable(ModuleFunctionTable& table) {
+    table.DecodeStackedDataBarFromSegments = DecodeStackedDataBarFromSegments;
     table.MeasureScanRowProfile = MeasureScanRowProfile;
     table.CreateAndDestroyOnedDecoder = CreateAndDestroyOnedDecoder;
     table.CreateAztecSampler = CreateAztecSampler;

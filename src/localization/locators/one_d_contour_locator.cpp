@@ -104,7 +104,7 @@ bool LVX1DContourLocator::SuggestsOneRow(BarBlockGroup& group) const {
     const int plain = int(std::count_if(group.members.begin(), group.members.end(),
                                         [this](const GroupMember& member) { return !IsMarked(BlockOf(member)); }));
     const int frayed = int(group.members.size()) - plain;
-    if (plain > kPlainBarsOfStackedCode + 2 && plain >= 2 * frayed) group.hasEdgeBlock = false;
+    if (plain > kPlainBarsOfStackedCode + 2 && plain >= frayed) group.hasEdgeBlock = false;
     if (!group.hasEdgeBlock || group.edgeOppositeCount + group.edgeAlongCount > 4) return false;
     int marked = 0, unmarked = 0, lastMarked = -1;
     for (int i = 0; i < int(group.members.size()); ++i) {
@@ -271,6 +271,8 @@ void LVX1DContourLocator::JudgeStackedCode(const Row& row, const BarBlockGroup& 
         record.minCodewordWidth *= kModulesOfCodeword;
         record.maxCodewordWidth *= kModulesOfCodeword;
     }
+    // Without both patterns it may as well be a linear code whose bars are frayed.
+    if (!record.startFound || !record.stopFound) area->formats.AddFormats(BFG_LINEAR | BFG_DATABAR);
     record.locatorScore = start.ragged + stop.ragged > 0 ? 100 : 0;
     record.locatedByScan = group.edgeOppositeCount != group.edgeAlongCount;
     if (isReversed) {

@@ -67,6 +67,20 @@ TEST(BarContourSearch, BoundsEveryKindOfBarsWithinAModule) {
     }
 }
 
+// Thin bars between wide ones come out frayed, like the columns of a stacked code.
+TEST(BarContourSearch, KeepsBlurredCodesOfWideBarsWhole) {
+    std::mt19937 random(TestSeed(5));
+    for (const char* text : {"0123456", "9876543", "5500550", "1234509"}) {
+        const SymbolPicture picture = MakePicture(
+            DrawSymbol({"7", text, {}}),
+            {.modulePixels = 8, .degrees = 20, .blurModules = 0.4, .lightFallOff = 0.4, .noiseSigma = 6}, random);
+        const Zones zones = Locate(Binarize(picture.image));
+        const LVX_CodeArea* zone = FindZone(zones, picture.corners, 2 * picture.modulePixels);
+        ASSERT_TRUE(zone) << text;
+        EXPECT_TRUE(zone->formats.HasAnyFormat(BFG_LINEAR)) << text;
+    }
+}
+
 TEST(BarContourSearch, WantedFormatsDecideTheGroups) {
     std::mt19937 random(TestSeed(5));
     const SymbolPicture picture = MakePicture(DrawSymbol({"20", "Code 128 text", {}}), {.modulePixels = 3}, random);

@@ -99,6 +99,12 @@ bool LVX1DContourLocator::KeepLikeBars(BarBlockGroup& group) const {
 
 // A few marked sides among many plain bars don't make a stacked code, unless three of them stand together.
 bool LVX1DContourLocator::SuggestsOneRow(BarBlockGroup& group) const {
+    // Start and stop patterns have nine bars together. More plain ones make a linear code, some of whose bars are frayed.
+    constexpr int kPlainBarsOfStackedCode = 9;
+    const int plain = int(std::count_if(group.members.begin(), group.members.end(),
+                                        [this](const GroupMember& member) { return !IsMarked(BlockOf(member)); }));
+    const int frayed = int(group.members.size()) - plain;
+    if (plain > kPlainBarsOfStackedCode + 2 && plain >= 2 * frayed) group.hasEdgeBlock = false;
     if (!group.hasEdgeBlock || group.edgeOppositeCount + group.edgeAlongCount > 4) return false;
     int marked = 0, unmarked = 0, lastMarked = -1;
     for (int i = 0; i < int(group.members.size()); ++i) {

@@ -22,24 +22,31 @@ const std::string kLetters = kCapitals + "abcdefghijklmnopqrstuvwxyz";
 // What one kind of code may say, and how it is asked for.
 struct LinearKind {
     const char* name;
-    const char* format;           // as the result names it
-    SymbolRequest request;        // the encoder's, without data
+    const char* format;     // as the result names it
+    SymbolRequest request;  // the encoder's, without data
     std::string alphabet;
-    int shortest, longest;        // characters
-    int checkCharacters = 0;      // that follow the data in the text
+    int shortest, longest;    // characters
+    int checkCharacters = 0;  // that follow the data in the text
     const char* requested = "BF_ALL";
-    const char* specification = "{}";  // members of the format specification
-    const char *before = "", *after = "";  // what the encoder wants around the data
+    const char* specification = "{}";              // members of the format specification
+    const char *before = "", *after = "";          // what the encoder wants around the data
     const char *textBefore = "", *textAfter = "";  // what the text has around the data
-    int multiple = 1;             // of which the length is
+    int multiple = 1;                              // of which the length is
 };
 
 const std::vector<std::string> kFlat{"--guarddescent=0"};
 
 const std::vector<LinearKind>& LinearKinds() {
     static const std::vector<LinearKind> kinds{
-        {"Code 39", "CODE_39", {"8", "", {}}, kCapitals + "-. $/+%", 3, 16},
-        {"Code 39 full ASCII", "CODE_39_EXTENDED", {"9", "", {}}, kLetters + "!?#(),;=", 3, 10, 0, "BF_CODE_39_EXTENDED"},
+        {"Code 39", "CODE_39", {"8", "", {}}, kCapitals + "-. $/+%", 3, 16, 0, "BF_CODE_39"},
+        {"Code 39 full ASCII",
+         "CODE_39_EXTENDED",
+         {"9", "", {}},
+         kLetters + "!?#(),;=",
+         3,
+         10,
+         0,
+         "BF_CODE_39_EXTENDED"},
         {"Code 32", "CODE_32", {"129", "", {}}, kDigits, 8, 8, 1, "BF_CODE_32", "{}", "", "", "A"},
         {"Code 128", "CODE_128", {"20", "", {}}, kLetters + " !?#(),;=-.$/+%", 3, 20},
         {"Code 128 set C", "CODE_128", {"20", "", {}}, kDigits, 4, 30},
@@ -55,25 +62,103 @@ const std::vector<LinearKind>& LinearKinds() {
         {"UPC-A", "UPC_A", {"34", "", kFlat}, kDigits, 11, 11, 1},
         {"UPC-E", "UPC_E", {"37", "", kFlat}, kDigits, 6, 6, 1, "BF_ALL", "{}", "0", "", "0"},
         {"EAN-13 with 2 digits", "EAN_13", {"13", "", kFlat}, kDigits, 12, 12, 1, "BF_ALL", "{}", "", "+12", "", "-12"},
-        {"EAN-13 with 5 digits", "EAN_13", {"13", "", kFlat}, kDigits, 12, 12, 1, "BF_ALL", "{}", "", "+52495", "",
+        {"EAN-13 with 5 digits",
+         "EAN_13",
+         {"13", "", kFlat},
+         kDigits,
+         12,
+         12,
+         1,
+         "BF_ALL",
+         "{}",
+         "",
+         "+52495",
+         "",
          "-52495"},
         {"EAN-8 with 2 digits", "EAN_8", {"13", "", kFlat}, kDigits, 7, 7, 1, "BF_ALL", "{}", "", "+12", "", "-12"},
-        {"UPC-A with 5 digits", "UPC_A", {"34", "", kFlat}, kDigits, 11, 11, 1, "BF_ALL", "{}", "", "+52495", "",
+        {"UPC-A with 5 digits",
+         "UPC_A",
+         {"34", "", kFlat},
+         kDigits,
+         11,
+         11,
+         1,
+         "BF_ALL",
+         "{}",
+         "",
+         "+52495",
+         "",
          "-52495"},
         {"UPC-E with 2 digits", "UPC_E", {"37", "", kFlat}, kDigits, 6, 6, 1, "BF_ALL", "{}", "0", "+12", "0", "-12"},
         {"MSI", "MSI_CODE", {"47", "", {"--vers=1"}}, kDigits, 4, 14, 1},
-        {"MSI unchecked", "MSI_CODE", {"47", "", {"--vers=0"}}, kDigits, 4, 14, 0, "BF_MSI_CODE",
+        {"MSI unchecked",
+         "MSI_CODE",
+         {"47", "", {"--vers=0"}},
+         kDigits,
+         4,
+         14,
+         0,
+         "BF_MSI_CODE",
          R"({"MSICodeCheckDigitCalculation": "MSICCDC_NO_CHECK_DIGIT"})"},
-        {"MSI mod 10 10", "MSI_CODE", {"47", "", {"--vers=2"}}, kDigits, 4, 14, 2, "BF_MSI_CODE",
+        {"MSI mod 10 10",
+         "MSI_CODE",
+         {"47", "", {"--vers=2"}},
+         kDigits,
+         4,
+         14,
+         2,
+         "BF_MSI_CODE",
          R"({"MSICodeCheckDigitCalculation": "MSICCDC_MOD_1010"})"},
-        {"MSI mod 11", "MSI_CODE", {"47", "", {"--vers=3"}}, kDigits, 4, 14, 1, "BF_MSI_CODE",
+        {"MSI mod 11",
+         "MSI_CODE",
+         {"47", "", {"--vers=3"}},
+         kDigits,
+         4,
+         14,
+         1,
+         "BF_MSI_CODE",
          R"({"MSICodeCheckDigitCalculation": "MSICCDC_MOD_11"})"},
-        {"MSI mod 11 10", "MSI_CODE", {"47", "", {"--vers=4"}}, kDigits, 4, 14, 2, "BF_MSI_CODE",
+        {"MSI mod 11 10",
+         "MSI_CODE",
+         {"47", "", {"--vers=4"}},
+         kDigits,
+         4,
+         14,
+         2,
+         "BF_MSI_CODE",
          R"({"MSICodeCheckDigitCalculation": "MSICCDC_MOD_1110"})"},
-        {"Code 11", "CODE_11", {"1", "", {"--vers=1"}}, kDigits + "-", 4, 10, 1, "BF_CODE_11", R"({"VerifyCheckDigit": 1})"},
+        {"Code 11",
+         "CODE_11",
+         {"1", "", {"--vers=1"}},
+         kDigits + "-",
+         4,
+         10,
+         1,
+         "BF_CODE_11",
+         R"({"VerifyCheckDigit": 1})"},
         {"Telepen", "TELEPEN", {"32", "", {}}, kLetters + " !?#(),;=-.$/+%", 3, 14, 0, "BF_TELEPEN"},
-        {"Telepen numeric", "TELEPEN_NUMERIC", {"87", "", {}}, kDigits, 4, 20, 0, "BF_TELEPEN_NUMERIC", "{}", "", "", "", "", 2},
-        {"own start and stop", "NONSTANDARD_BARCODE", {"20", "", {}}, kLetters, 4, 14, 0, "BF_NONSTANDARD_BARCODE",
+        {"Telepen numeric",
+         "TELEPEN_NUMERIC",
+         {"87", "", {}},
+         kDigits,
+         4,
+         20,
+         0,
+         "BF_TELEPEN_NUMERIC",
+         "{}",
+         "",
+         "",
+         "",
+         "",
+         2},
+        {"own start and stop",
+         "NONSTANDARD_BARCODE",
+         {"20", "", {}},
+         kLetters,
+         4,
+         14,
+         0,
+         "BF_NONSTANDARD_BARCODE",
          R"({"StandardFormat": "BF_CODE_128", "HeadModuleRatio": "211214", "TailModuleRatio": "2331112",
              "Code128Subset": "B"})"},
     };
@@ -104,6 +189,7 @@ std::string PickData(const LinearKind& kind, std::mt19937& random) {
     const int length = std::uniform_int_distribution(kind.shortest, kind.longest)(random);
     std::string data(length - length % kind.multiple, ' ');
     for (char& c : data) c = kind.alphabet[random() % kind.alphabet.size()];
+    if (data.front() == '0' && kind.format == std::string("EAN_13")) data.front() = '1';  // or it is a UPC-A
     return data;
 }
 
@@ -160,9 +246,10 @@ Answer Judge(const LinearKind& kind, const Trial& trial, const std::vector<ReadC
     const bool isRight = codes.size() == 1 && codes[0].format == kind.format && text.starts_with(start) &&
                          text.ends_with(end) && text.size() == start.size() + end.size() + kind.checkCharacters;
     if (!isRight) return Answer::kWrong;
-    constexpr double kCornerTolerance = 2;  // modules
+    // The bars of an add-on begin lower than those of its code.
+    const double tolerance = *kind.textAfter ? 10 : 2;  // modules
     const double distance = LargestCornerDistance(trial.picture.corners, codes[0].corners);
-    return distance <= kCornerTolerance * trial.picture.modulePixels ? Answer::kRight : Answer::kMisplaced;
+    return distance <= tolerance * trial.picture.modulePixels ? Answer::kRight : Answer::kMisplaced;
 }
 
 void Report(const LinearKind& kind, const Condition& condition, int number, const Trial& trial,
@@ -204,15 +291,15 @@ TEST(SlowLinearPageReading, Rates) {
     const char* count = std::getenv("N");
     const char* only = std::getenv("ONLY");
     const std::vector<Condition> conditions{
-        {"1.5 to 2 px", 1.5, 2, 0, 0, false},   {"2 to 8 px", 2, 8, 0, 0, false},
-        {"blur", 2, 8, 0.4, 0, false},     {"noise", 2, 8, 0.2, 6, false},
-        {"damage", 2, 8, 0.2, 0, true},   {"everything", 2, 8, 0.4, 6, true},
+        {"1.5 to 2 px", 1.5, 2, 0, 0, false}, {"2 to 8 px", 2, 8, 0, 0, false}, {"blur", 2, 8, 0.4, 0, false},
+        {"noise", 2, 8, 0.2, 6, false},       {"damage", 2, 8, 0.2, 0, true},   {"everything", 2, 8, 0.4, 6, true},
     };
     for (const LinearKind& kind : LinearKinds()) {
         if (only && std::string(kind.name).find(only) == std::string::npos) continue;
         std::mt19937 random(TestSeed(1));
         PageReader reader(MakeSettings(kind));
-        for (const Condition& condition : conditions) MeasureRate(reader, kind, condition, count ? atoi(count) : 20, random);
+        for (const Condition& condition : conditions)
+            MeasureRate(reader, kind, condition, count ? atoi(count) : 20, random);
     }
 }
 

@@ -175,8 +175,8 @@ unsigned MeasureWhatDiffers(LVXOnedDecoderBase& decoder, const QuarterWidths& wi
     return differences;
 }
 
-// Whether enough of the spaces are about as wide as the narrow ones; with small modules fewer are. The bars don't count:
-// blurred narrow bars are thinner than the spaces beside them.
+// Whether enough of the spaces are about as wide as the narrow ones; with small modules fewer are. The bars don't
+// count: blurred narrow bars are thinner than the spaces beside them.
 bool AreSpacesRegular(LVXOnedDecoderBase& decoder, const std::vector<int>& spaces) {
     float narrow = decoder.GetAverageWidthSample(-1);
     EstimateWidthByPercentile(decoder, spaces, {30, false, true, -1}, false, narrow);

@@ -59,6 +59,11 @@ inline const std::vector<LinearCode>& PlainLinearCodes() {
     return codes;
 }
 
+inline const LinearCode& GetLinearCode(uint64_t format) {
+    return *std::find_if(PlainLinearCodes().begin(), PlainLinearCodes().end(),
+                         [format](const LinearCode& code) { return code.format == format; });
+}
+
 // Pixels of each bar and space along a line through a symbol. The edges lie off their place by a Gaussian's sigma of
 // `unevenness` pixels.
 inline std::vector<int> MeasureWidths(const DrawnSymbol& symbol, double modulePixels, double unevenness,

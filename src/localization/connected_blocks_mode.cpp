@@ -14,7 +14,9 @@
 #include "localization/locators/qr_contour_locator.h"
 #include "localization/mode_helpers.h"
 #include "localization/statistics_mode.h"
+#include "matrix/aztec/aztec_sampler.h"
 #include "pipeline/geometry_helpers.h"
+#include "platform/base/mathutils.h"
 #include "platform/base/ovlog.h"
 #include "platform/imaging/spatial_index_of_polygons.h"
 #include "settings/barcode_format.h"
@@ -142,6 +144,23 @@ private:
         return block.score >= kSureScore || JudgeCodeRangeOfBlock(*mBinary, surroundings, true).isCode;
     }
 
+    // Round its bull's-eye the symbol tells its size: a surer outline than a search for the border of its ink.
+    void MeasureAztecOutline(LVX_CodeArea& area) const {
+        const ModuleFunctionTable& table = LVXModuleLoader::Instance().Table();
+        if (!table.CreateAztecSampler || !table.RunAztecSamplerEntry) return;
+        OVRef<AztecSampler> sampler;
+        OVRef<AztecSamplerResult> symbol;
+        table.CreateAztecSampler(sampler, mBinary, {}, nullptr);
+        table.RunAztecSamplerEntry(sampler, symbol, &area);
+        if (!symbol) return;
+        OVQuadPoints outline;
+        for (int i = 0; i < 4; ++i) {
+            const matrixcore::ResultPoint& corner = *symbol->GetCornerPoints()[i];
+            outline[i].Set(MathUtils::round(corner.getX()), MathUtils::round(corner.getY()));
+        }
+        area.SetVerticesToClockWise(outline);
+    }
+
     // From the ring of five modules to the edge of the bull's-eye.
     bool FillAztecArea(const CodeConnBlock& block, LVX_CodeArea& area) const {
         constexpr float kCompactFactor = 9 / 5.0f, kFullFactor = 13 / 5.0f;
@@ -164,6 +183,7 @@ private:
         area.aztec.centreX = static_cast<float>(block.centre.x);
         area.aztec.centreY = static_cast<float>(block.centre.y);
         area.aztec.compact = isCompact;
+        MeasureAztecOutline(area);
         return true;
     }
 

@@ -7,6 +7,8 @@
 #include <utility>
 #include <vector>
 
+#include "decode/module_function_table.h"
+#include "main/lvx_main/entry/module_table_fill.h"
 #include "pipeline/localized_barcode_object.h"
 #include "pipeline/zone_steps.h"
 #include "platform/imaging/regions/data_cache.h"
@@ -95,12 +97,13 @@ const std::vector<CodeKind> kKinds{
     {"EAN-13", {"13", "400638133393", {}}, BFG_LINEAR, 8, 0.9},
     {"QR", {"58", "Page zones", {}}, BFG_QR, 1, 0.99},
     {"DataMatrix", {"71", "Page zones", {}}, BFG_DATAMATRIX, 2, 0.75},
-    {"Aztec", {"92", "Page zones", {}}, BFG_AZTEC, 2, 0.7},
+    {"Aztec", {"92", "Page zones", {}}, BFG_AZTEC, 1, 0.99},
     {"PDF417", {"55", "Page zones", {"--cols=2"}}, BFG_PDF417, 2, 0.9},
     {"DataBar", {"29", "0950110153001", {}}, BFG_DATABAR, 8, 0.9},
 };
 
 TEST(SlowPageZones, EachCodeOfAPage) {
+    LVXModuleLoader::Instance().FillOnce(FillModuleFunctionTable);
     std::mt19937 random(testing::TestSeed(1));
     const auto between = [&](double from, double to) { return std::uniform_real_distribution<>(from, to)(random); };
     constexpr int kPages = 20, kCell = 520;

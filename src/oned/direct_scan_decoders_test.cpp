@@ -60,10 +60,6 @@ TEST(DirectScanDecoders, LinesGiveTheirText) {
 
 TEST(DirectScanDecoders, UpcACodesGetTheNameThatIsWanted) {
     std::mt19937 random(1);
-    const auto codeOf = [](uint64_t format) {
-        return *std::find_if(testing::PlainLinearCodes().begin(), testing::PlainLinearCodes().end(),
-                             [=](const testing::LinearCode& code) { return code.format == format; });
-    };
     struct Case {
         const char* name;
         uint64_t printed, wanted;
@@ -77,7 +73,7 @@ TEST(DirectScanDecoders, UpcACodesGetTheNameThatIsWanted) {
              {"EAN-13 not wanted", BF_EAN_13, BF_UPC_A, 0, ""},
              {"EAN-13 among others", BF_EAN_13, BF_UPC_A | BF_EAN_13, BF_EAN_13, "5901234123457"},
          }) {
-        const auto result = Decode(Lines(codeOf(c.printed), 3, false, random), c.wanted);
+        const auto result = Decode(Lines(testing::GetLinearCode(c.printed), 3, false, random), c.wanted);
         ASSERT_EQ(bool(result), c.format != 0) << c.name;
         if (!result) continue;
         EXPECT_EQ(result->format, c.format) << c.name;

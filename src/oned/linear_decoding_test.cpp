@@ -172,5 +172,32 @@ TEST(LinearDecoding, AddOnsJoinTheTextOfTheirCode) {
     }
 }
 
+// Wide spaces of the code itself aren't taken for the gap before an add-on.
+TEST(LinearDecoding, AddOnsAreFoundWhereTheyAre) {
+    static const char kDigits[] = "0123456789";
+    std::mt19937 random(testing::TestSeed(1));
+    int read = 0, total = 0;
+    for (int addOnDigits : {0, 2, 5}) {
+        for (double modulePixels : {2.0, 3.0, 4.0}) {
+            for (int i = 0; i < 12; ++i) {
+                const std::string code = RandomText({"", BF_EAN_13, {}, kDigits, 12, 12}, random);
+                const std::string addOn = RandomText({"", BF_EAN_13, {}, kDigits, addOnDigits, addOnDigits}, random);
+                const std::string data = addOnDigits > 0 ? code + "+" + addOn : code;
+                const testing::DrawnSymbol symbol = testing::DrawSymbol({"13", data, {"--guarddescent=0"}});
+                testing::LinearZone zone(testing::MakePicture(symbol, MakeLook(modulePixels, i, random), random));
+                const OVRef<matrixcore::Result> result = Decode(zone, BF_EAN_13, 1);
+                ++total;
+                if (!result) continue;
+                const size_t separator = result->text.find('-');
+                const std::string found = separator == std::string::npos ? "" : result->text.substr(separator + 1);
+                EXPECT_EQ(result->text.substr(0, 12), code);
+                EXPECT_TRUE(found.empty() || found == addOn) << data << ": " << result->text;
+                if (found == addOn) ++read;
+            }
+        }
+    }
+    EXPECT_GE(read, 0.98 * total);
+}
+
 }  // namespace
 }  // namespace orvane::lvx

@@ -13,6 +13,7 @@ bool LVXOnedDecoderBase::IsLineMostlyBar(OVPoint_<int> a, OVPoint_<int> b, bool 
     std::vector<OVPoint_<int>> pixels;
     OV_LineSegmentEnhanced(a, b).Pixelate(pixels);
     const OVMatrix& image = *mBinaryImage;
+    const float mostSpaces = kLargestSpaceShare * pixels.size();
     int spaces = 0;
     for (size_t i = 0; i < pixels.size(); ++i) {
         const auto [x, y] = std::pair(pixels[i].x, pixels[i].y);
@@ -22,9 +23,9 @@ bool LVXOnedDecoderBase::IsLineMostlyBar(OVPoint_<int> a, OVPoint_<int> b, bool 
             return IsBarPixel(image, column, y) && std::abs(column - pixels[i - 1].x) < 2;
         };
         if (skipEdgePixels && i > 0 && (continues(x - 1) || continues(x + 1))) continue;
-        ++spaces;
+        if (++spaces > mostSpaces) return false;
     }
-    return spaces <= kLargestSpaceShare * pixels.size();
+    return true;
 }
 
 bool LVXOnedDecoderBase::HasVerticalRowPair(const RowGroup& a, const RowGroup& b, int endIndex) const {

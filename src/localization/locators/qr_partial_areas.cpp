@@ -160,9 +160,9 @@ int LVXQRLocatorBase::FindSideWithModules(const OV_LineSegmentEnhanced& centreLi
 namespace {
 
 // How far a code reaches beyond its only pattern, in widths of the pattern.
-double CalcExtension(const QRPatternInfo& pattern, int inner) {
+double CalcExtension(const QRPatternInfo& pattern, QRPatternKind kind, int inner) {
     constexpr double kSmallestQr = 2.0, kSmallMicroQr = 0.5;
-    if (pattern.kind == QRPatternKind::kQr) return kSmallestQr;
+    if (kind == QRPatternKind::kQr) return kSmallestQr;
     const int version = pattern.FindMicroQrVersion(inner);
     return version == 0 ? kSmallMicroQr : MicroQrModulesBeyondPattern(version) / 7.0;
 }
@@ -177,11 +177,17 @@ int LVXQRLocatorBase::SupplementPatternForType3(std::vector<QRPatternInfo>& patt
     for (QRPatternInfo& pattern : patterns) {
         if (pattern.used) continue;
         const bool seesTimingPattern = pattern.timingProbes[0].count >= 1 || pattern.timingProbes[1].count >= 1;
-        const int inner = seesTimingPattern ? pattern.codeCorner : EstimateCodeCornerBySides(pattern);
+        // The modules of a Micro QR code may look like the timing pattern of a QR Code.
+        const int microQrCorner = pattern.FindMicroQrCorner();
+        const bool isMisread = microQrCorner >= 0 && pattern.kind == QRPatternKind::kQr;
+        const QRPatternKind kind = isMisread ? QRPatternKind::kUndecided : pattern.kind;
+        const int inner = microQrCorner >= 0  ? microQrCorner
+                          : seesTimingPattern ? pattern.codeCorner
+                                              : EstimateCodeCornerBySides(pattern);
         const OVPoint_<int>& outer = pattern.vertices[(inner + 2) % 4];
         OV_LineSegmentEnhanced toFourth(outer, pattern.vertices[(inner + 1) % 4]);
         OV_LineSegmentEnhanced toSecond(outer, pattern.vertices[(inner + 3) % 4]);
-        const double extension = CalcExtension(pattern, inner);
+        const double extension = CalcExtension(pattern, kind, inner);
         toFourth.StretchLength(LSPA_SECOND, extension, LSLTM_FRACTION);
         toSecond.StretchLength(LSPA_SECOND, extension, LSLTM_FRACTION);
         OV_LineSegmentEnhanced farSide = toFourth;
@@ -195,13 +201,13 @@ int LVXQRLocatorBase::SupplementPatternForType3(std::vector<QRPatternInfo>& patt
         FillFinderPatternSlot(*area, 0, pattern, inner);
         for (const auto& [group, otherKind] :
              {std::pair(BFG_QR, QRPatternKind::kMicroQr), std::pair(BFG_MICRO_QR, QRPatternKind::kQr)}) {
-            if (pattern.kind == otherKind) continue;
+            if (kind == otherKind) continue;
             area->formats.AddFormats(group);
             area->formats.SetConfidence(group, static_cast<uint8_t>(confidence));
         }
         area->moduleSize = pattern.moduleSize;
         const OVQuadPoints corners{outer, toSecond.GetEndPoint(), farSide.GetEndPoint(), toFourth.GetEndPoint()};
-        const bool isWhole = pattern.kind != QRPatternKind::kQr && pattern.FindMicroQrVersion(inner) != 0;
+        const bool isWhole = kind != QRPatternKind::kQr && pattern.FindMicroQrVersion(inner) != 0;
         area->SetVertices(isWhole ? FitCodeCorners(GetBinaryImage(), corners, {true}, area->moduleSize) : corners);
         areas.push_back(area);
         pattern.used = true;

@@ -297,7 +297,7 @@ private:
     // Where the first light row behind the modules beside a side begins. A separator lies next to the pattern, and no
     // Micro QR code has more than ten modules there.
     float FindEndOfModules(int side) const {
-        constexpr float kFirst = 3, kLast = 12, kStep = 0.5f, kSpecks = 0.05f;
+        constexpr float kFirst = 3, kLast = 12, kStep = 0.5f, kSpecks = 0.1f;
         constexpr int kLightRows = 2;  // half modules
         const int outwards = mPattern.probes[side].GetAngle(360);
         int lightRows = 0;
@@ -392,6 +392,15 @@ int QRPatternInfo::FindMicroQrVersion(int corner) const {
         if (std::abs(beyond - MicroQrModulesBeyondPattern(version)) < kMostDeviation) return version;
     }
     return 0;
+}
+
+int QRPatternInfo::FindMicroQrCorner() const {
+    constexpr float kQuiet = 3;  // modules
+    for (int corner = 0; corner < 4; ++corner) {
+        const float a = endOfModules[(corner + 1) % 4], b = endOfModules[(corner + 2) % 4];
+        if (FindMicroQrVersion(corner) != 0 && a > 0 && a < kQuiet && b > 0 && b < kQuiet) return corner;
+    }
+    return -1;
 }
 
 int CalcAspectClass(float ratio) {

@@ -35,6 +35,7 @@ struct QRPatternInfo {
     QRPatternKind kind = QRPatternKind::kUndecided;
     float endOfModules[4] = {-1, -1, -1, -1};  // beyond each side, in modules; -1 = too far for a Micro QR code
     int FindMicroQrVersion(int corner) const;  // that ends so on both sides of a vertex, 0 none
+    int FindMicroQrCorner() const;  // vertex that points into a Micro QR code, with quiet paper all around; -1 none
 
     // What the assembly finds.
     int partners[4] = {-1, -1, -1, -1};  // pattern across each side

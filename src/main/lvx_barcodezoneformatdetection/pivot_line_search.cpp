@@ -116,7 +116,8 @@ void SmallStepBoundAdjuster::RefineQREdgeByFinders(int edgeIndex, Probe& found,
     const OVPoint_<int>& corner = line.GetStartPoint();
     const int distance = MathUtils::truncate(found.GetStartPoint().DistanceTo(corner));
     const bool isNear = !image->isValidPoint(corner) || 10LL * distance <= MathUtils::truncate(line.GetRealLength());
-    if (isNear && ContrastOf(found, 1) >= kClearContrast) return;
+    const float contrast = ContrastOf(found, 1);
+    if (isNear && contrast >= kClearContrast) return;
 
     const LVX_CodeArea& area = *edgeSet->codeArea;
     const auto centre = [&](int index) {
@@ -141,16 +142,15 @@ void SmallStepBoundAdjuster::RefineQREdgeByFinders(int edgeIndex, Probe& found,
     MeasureBesideLine(start);
     const int fixedEnd = edgeIndex - 1;
     const float moduleSize = area.finderPatterns[edgeIndex == 1 ? 1 : 3].moduleSize;
-    if (!(moduleSize > 0)) {
-        found = std::move(start);
-        return;
+    if (moduleSize > 0) {
+        const int reach = MathUtils::truncate(std::max(1.0f, moduleSize / 3 + 0.5f));
+        const int usualUnit = std::max(1, MathUtils::truncate((start.GetRealLength() * 0.1 + 1) / 5));
+        const int unit = MathUtils::truncate(0.7 * usualUnit + 0.5);
+        const int steps = reach > unit ? kMostSteps : MathUtils::truncate(double{kMostSteps} * unit / reach + 0.5);
+        SearchPivotLine(start, fixedEnd, sideCode, start, steps, 1, kWeightOfFreeEnd, std::min(unit, reach));
     }
-    const int reach = MathUtils::truncate(std::max(1.0f, moduleSize / 3 + 0.5f));
-    const int usualUnit = std::max(1, MathUtils::truncate((start.GetRealLength() * 0.1 + 1) / 5));
-    const int unit = MathUtils::truncate(0.7 * usualUnit + 0.5);
-    const int steps =
-        reach > unit ? kMostSteps : MathUtils::truncate(static_cast<double>(kMostSteps) * unit / reach + 0.5);
-    SearchPivotLine(start, fixedEnd, sideCode, found, steps, 1, kWeightOfFreeEnd, std::min(unit, reach));
+    // A wrong finder pattern must not lead away from a border.
+    if (ContrastOf(start, 1) > contrast) found = std::move(start);
 }
 
 void SmallStepBoundAdjuster::InitQRCornerLimits() {

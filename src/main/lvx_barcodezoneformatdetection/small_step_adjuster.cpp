@@ -50,10 +50,12 @@ int SmallStepBoundAdjuster::SearchBoundLine(const OV_LineSegmentEnhanced& line, 
     } else {
         InitRotationStep();
     }
-    InitDistanceLimits(distanceLimit);
-    if (!TakeClearBorder()) {
+    mSearch.distanceLimit = distanceLimit;
+    InitDistanceLimits();
+    if (!TakeClearBorder(line)) {
         while (mSearch.iterations < mSearch.maxIterations && !TakeStep()) {
         }
+        TakeClearBorder(OV_LineSegmentEnhanced(mResult));
     }
     UpdateEdgeVerification();
     WriteBack();
@@ -97,7 +99,11 @@ void SmallStepBoundAdjuster::BeginSearch(const OV_LineSegmentEnhanced& line, int
     const float moduleSize = edgeSet->GetModuleSize();
     if (moduleSize > 0) mUnit = std::max(1, MathUtils::truncate(moduleSize / 20));
     mProbeWidth = ChooseProbeWidth();
+    constexpr int kModulesOfWidestBar = 9;  // of the start pattern of PDF417, with some ink spread
     search.maxDarkShift = std::max(10, 2 * mProbeWidth);
+    if (IsLinearFamily(edgeSet->GetGroups())) {
+        search.maxDarkShift = std::max(search.maxDarkShift, MathUtils::truncate(kModulesOfWidestBar * moduleSize));
+    }
 
     const bool collectRuns = edgeSet->GetGroups() & BFG_DATAMATRIX;
     mProbe = mResult = mBest = mBestDataMatrix = Probe(collectRuns);
@@ -106,21 +112,35 @@ void SmallStepBoundAdjuster::BeginSearch(const OV_LineSegmentEnhanced& line, int
 }
 
 // A line near the border of an isolated code needs no search.
-bool SmallStepBoundAdjuster::TakeClearBorder() {
-    constexpr float kReach = 2.5f;
-    const float moduleSize = edgeSet->GetModuleSize();
-    if (!(moduleSize > 0)) return false;
+bool SmallStepBoundAdjuster::TakeClearBorder(const OV_LineSegmentEnhanced& line) {
     InkBorderSearch search;
     search.sideCode = mSearch.sideCode;
-    search.reach = MathUtils::truncate(std::max(kReach * moduleSize, 3.0f));
+    search.reach = GetReachOfBorder();
+    search.thinnestInk = MathUtils::truncate(edgeSet->GetModuleSize() / 3);
     search.wantsOutermost = IsLinearFamily(edgeSet->GetGroups()) && mSearch.edgeIndex % 2 == 1;
-    const std::optional<OV_LineSegmentEnhanced> border = FindInkBorder(*image, mSearch.input, search);
+    const std::optional<OV_LineSegmentEnhanced> border = FindInkBorder(*image, line, search);
     if (!border) return false;
+    const double distance = border->GetMidPoint().DistanceTo(mSearch.input.GetMidPoint());
+    if (mSearch.distanceLimit >= 1 && MathUtils::truncate(distance) > mSearch.distanceLimit) return false;
     PlaceProbe(*border, mProbeWidth);
-    bool ends[2] = {};
-    if (CheckDistanceLimits(ends)) return false;
     mResult = mProbe;
+    mSearch.hasClearBorder = true;
     return true;
+}
+
+// A locator is wrong by two modules at most; without their size, by a small part of the zone.
+int SmallStepBoundAdjuster::GetReachOfBorder() const {
+    constexpr float kModules = 2.5f;
+    constexpr int kRounding = 2, kPartOfZone = 16;
+    const float moduleSize = edgeSet->GetModuleSize();
+    if (moduleSize > 0) return MathUtils::truncate(kModules * moduleSize) + kRounding;
+    if (!edgeSet->codeArea) return 0;
+    if (IsLinearFamily(edgeSet->GetGroups()))
+        return MathUtils::truncate(std::max(CalcSimilar1DModuleSize(1, 3), 1.0f)) + kRounding;
+    const OVQuadEdges& edges = edgeSet->GetEdges();
+    const float depth =
+        edges[(mSearch.edgeIndex + 1) % 4].GetRealLength() + edges[(mSearch.edgeIndex + 3) % 4].GetRealLength();
+    return MathUtils::truncate(depth / 2 / kPartOfZone) + kRounding;
 }
 
 // How far outside the line looks for more of the code, in units.
@@ -159,6 +179,10 @@ bool SmallStepBoundAdjuster::TakeStep() {
     const double wayFromInput = mProbe.GetMidPoint().DistanceTo(search.input.GetMidPoint());
     if (MathUtils::truncate(wayFromInput) > kLeavingDistance) workingFlag = 1;
     EvaluateProbeLine(mProbe, search.edgeIndex);
+    const bool wasInside = search.isInside;
+    search.isInside = mProbe.status == BLS_INSIDE;
+    if (search.iterations > 1 && search.isInside != wasInside && TakeClearBorder(OV_LineSegmentEnhanced(mProbe)))
+        return true;
     const NeighbourRecord& outer = mProbe.GetRecord(Probe::kOneOutside);
     search.firstHalfChanges = std::max(search.firstHalfChanges, outer.firstHalfChanges);
     search.secondHalfChanges = std::max(search.secondHalfChanges, outer.secondHalfChanges);

@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <array>
 #include <cstdint>
+#include <cstdlib>
 
 #include "main/lvx_img_readbarcode/finder_search.h"
+#include "main/lvx_img_readbarcode/grid_fit.h"
 #include "main/lvx_img_readbarcode/grid_sampler.h"
 #include "main/lvx_img_readbarcode/white_rectangle.h"
 #include "pipeline/decode_hints.h"
@@ -110,9 +112,10 @@ Outline FindOutlineFromFinder(const OVMatrix& image, const FinderPattern& finder
     return outline;
 }
 
+constexpr int kDimensions[4] = {11, 13, 15, 17};
+
 // The nearest of the four sizes of the code; 0 when the outline is too small.
 int DimensionOf(const Corners& corners, float moduleSize) {
-    constexpr int kDimensions[4] = {11, 13, 15, 17};
     const auto modules = [&](int a, int b, int c, int d) {
         const float sides =
             ResultPoint::distance(*corners[a], *corners[b]) + ResultPoint::distance(*corners[c], *corners[d]);
@@ -155,6 +158,70 @@ OVRef<LVXSamplerResult> LocateSymbol(LVXMicroQRModuleSampler& sampler, const LVX
     return result;
 }
 
+// Whether a module is dark in every symbol; only for the finder pattern with its separator, and the timing patterns.
+bool IsDarkInPattern(int column, int row) {
+    const int ring = std::max(std::abs(column - 3), std::abs(row - 3));
+    if (column < 8 && row < 8) return ring != 2 && ring != 4;
+    return (column + row) % 2 == 0;
+}
+
+// The share of known modules that have their colour.
+float MeasurePatternMatch(const OVMatrix& binary, int dimension, const GridCorners& corners) {
+    const GridReader modules(binary, dimension, corners);
+    int known = 0, matching = 0;
+    for (int row = 0; row < dimension; row++) {
+        const int end = row == 0 ? dimension : row < 8 ? 8 : 1;
+        for (int column = 0; column < end; column++) {
+            known++;
+            matching += modules.GetColour(column + 0.5, row + 0.5) == (IsDarkInPattern(column, row) ? kDark : 0);
+        }
+    }
+    return float(matching) / float(known);
+}
+
+// Beside a vertex, the far side of the last pixel.
+GridCorners FindInkBorder(const OVQuadPoints& vertices) {
+    const int sumX = vertices[0].x + vertices[1].x + vertices[2].x + vertices[3].x;
+    const int sumY = vertices[0].y + vertices[1].y + vertices[2].y + vertices[3].y;
+    GridCorners corners;
+    for (size_t i = 0; i < corners.size(); i++) {
+        const OVPoint_<int>& vertex = vertices[i];
+        corners[i].Set(float(vertex.x + (4 * vertex.x > sumX)), float(vertex.y + (4 * vertex.y > sumY)));
+    }
+    return corners;
+}
+
+struct Grid {
+    int dimension = 0;
+    GridCorners corners;
+    float match = 0;
+};
+
+// Which corner has the finder pattern, and how many modules there are, the known modules tell.
+Grid FindGrid(const OVMatrix& binary, const OVQuadPoints& vertices) {
+    GridCorners corners = FindInkBorder(vertices);
+    Grid best;
+    for (int turn = 0; turn < 4; turn++) {
+        for (const int dimension : kDimensions) {
+            const float match = MeasurePatternMatch(binary, dimension, corners);
+            if (match > best.match) best = {dimension, corners, match};
+        }
+        std::rotate(corners.begin(), corners.begin() + 1, corners.end());
+    }
+    return best;
+}
+
+void SampleModules(const LVXMicroQRModuleSampler& sampler, LVXSamplerResult& result, OVRef<OVMatrix>& moduleGrey) {
+    constexpr float kMajorityModuleSize = 5;  // below it nine pixels reach into the neighbours
+    const int dimension = result.GetModuleColumns();
+    int confidence = 0;
+    OVRef<matrixcore::BitMatrix> modules;
+    SampleModuleGrid(sampler, modules, sampler.image_, moduleGrey, dimension, dimension, result.GetTransform(),
+                     &confidence, result.GetModuleSize() >= kMajorityModuleSize, true, false);
+    result.SetBitMatrix(modules);
+    result.SetConfidence(confidence);
+}
+
 }  // namespace
 
 LVXMicroQRModuleSampler::LVXMicroQRModuleSampler(OVRef<OVMatrix> binaryImage, OVRef<OVMatrix> greyImage,
@@ -177,22 +244,39 @@ OVRef<OVMatrix> LVXMicroQRModuleSampler::CreateTransform(Point topLeft, Point to
 void SampleMicroQRCode(std::vector<OVRef<LVXSamplerResult>>& results, OVRef<OVMatrix>& binaryImage,
                        OVRef<OVMatrix>& greyImage, OVRef<OVMatrix>& moduleGrey, LVX_CodeArea* codeArea,
                        DecodeHints* hints) {
-    constexpr float kMajorityModuleSize = 5;  // below it nine pixels reach into the neighbours
     results.clear();
     if (!binaryImage || binaryImage->empty() || !codeArea) return;
     LVXMicroQRModuleSampler sampler(binaryImage, greyImage, hints);
     const OVRef<LVXSamplerResult> result = LocateSymbol(sampler, *codeArea);
     if (!result) return;
+    SampleModules(sampler, *result, moduleGrey);
+    if (result->GetBitMatrix()) results.push_back(result);
+}
 
-    const int dimension = result->GetModuleColumns();
-    int confidence = 0;
-    OVRef<matrixcore::BitMatrix> modules;
-    SampleModuleGrid(sampler, modules, binaryImage, moduleGrey, dimension, dimension, result->GetTransform(),
-                     &confidence, result->GetModuleSize() >= kMajorityModuleSize, true, false);
-    if (!modules) return;
-    result->SetBitMatrix(modules);
-    result->SetConfidence(confidence);
-    results.push_back(result);
+OVRef<LVXSamplerResult> SampleMicroQRByCorners(OVRef<OVMatrix>& binaryImage, OVRef<OVMatrix>& greyImage,
+                                               OVRef<OVMatrix>& moduleGrey, const LVX_CodeArea& codeArea,
+                                               DecodeHints* hints) {
+    constexpr float kLeastMatch = 0.75f;
+    if (!binaryImage || binaryImage->empty()) return {};
+    Grid grid = FindGrid(*binaryImage, codeArea.GetVertices());
+    if (grid.match < kLeastMatch) return {};
+    FitGridCorners(*binaryImage, grid.dimension, grid.corners);
+
+    LVXMicroQRModuleSampler sampler(binaryImage, greyImage, hints);
+    LVXSamplerResult::Points points;
+    for (const OVPoint_<float>& corner : grid.corners) {
+        points.push_back(MakeOVRefOfObject<ResultPoint>(corner.x, corner.y));
+    }
+    const float width = ResultPoint::distance(*points[0], *points[1]);
+    const float height = ResultPoint::distance(*points[0], *points[3]);
+    const float moduleSize = (width + height) / float(2 * grid.dimension);
+    const OVRef<OVMatrix> transform =
+        sampler.CreateTransform(points[0], points[1], points[3], points[2], grid.dimension, grid.dimension);
+    auto result = MakeOVRefOfObject<LVXSamplerResult>(points, transform, moduleSize, MathUtils::round(width),
+                                                      MathUtils::round(height), false);
+    result->SetModuleGridSize(grid.dimension, 0);
+    SampleModules(sampler, *result, moduleGrey);
+    return result->GetBitMatrix() ? result : nullptr;
 }
 
 }  // namespace orvane::lvx

@@ -99,6 +99,12 @@ bool LVX1DContourLocator::KeepLikeBars(BarBlockGroup& group) const {
 
 // A few marked sides among many plain bars don't make a stacked code, unless three of them stand together.
 bool LVX1DContourLocator::SuggestsOneRow(BarBlockGroup& group) const {
+    // Start and stop patterns have nine bars together. More plain ones make a linear code, some of whose bars are frayed.
+    constexpr int kPlainBarsOfStackedCode = 9;
+    const int plain = int(std::count_if(group.members.begin(), group.members.end(),
+                                        [this](const GroupMember& member) { return !IsMarked(BlockOf(member)); }));
+    const int frayed = int(group.members.size()) - plain;
+    if (plain > kPlainBarsOfStackedCode + 2 && plain >= frayed) group.hasEdgeBlock = false;
     if (!group.hasEdgeBlock || group.edgeOppositeCount + group.edgeAlongCount > 4) return false;
     int marked = 0, unmarked = 0, lastMarked = -1;
     for (int i = 0; i < int(group.members.size()); ++i) {
@@ -265,6 +271,8 @@ void LVX1DContourLocator::JudgeStackedCode(const Row& row, const BarBlockGroup& 
         record.minCodewordWidth *= kModulesOfCodeword;
         record.maxCodewordWidth *= kModulesOfCodeword;
     }
+    // Without both patterns it may as well be a linear code whose bars are frayed.
+    if (!record.startFound || !record.stopFound) area->formats.AddFormats(BFG_LINEAR | BFG_DATABAR);
     record.locatorScore = start.ragged + stop.ragged > 0 ? 100 : 0;
     record.locatedByScan = group.edgeOppositeCount != group.edgeAlongCount;
     if (isReversed) {

@@ -6,8 +6,10 @@
 
 #include "localization/locators/code_corners.h"
 #include "localization/locators/qr_pattern_analysis.h"
+#include "main/lvx_img_readbarcode/micro_qr_grid.h"
 #include "pipeline/function_log.h"
 #include "platform/imaging/ov_image_process.h"
+#include "settings/barcode_format.h"
 
 namespace orvane::lvx {
 namespace {
@@ -169,6 +171,29 @@ double CalcExtension(const QRPatternInfo& pattern, QRPatternKind kind, int inner
 
 }  // namespace
 
+// A Micro QR code that shows all its known modules. What only resembles one is left to the general estimate.
+bool LVXQRLocatorBase::AddWholeMicroQr(const QRPatternInfo& pattern, std::vector<OVRef<LVX_CodeArea>>& areas) const {
+    constexpr float kSurely = 0.8f;
+    if (!(contourImage->formatMask & BF_MICRO_QR) || contourImage->forwardRotation) return false;
+    const MicroQRGrid grid = GrowMicroQRGrid(GetBinaryImage(), pattern.vertices);
+    if (grid.match < kSurely) return false;
+
+    const OVQuadPoints corners = GetCornerPixels(grid.corners);
+    const auto outer = std::min_element(
+        pattern.vertices.begin(), pattern.vertices.end(),
+        [&](const auto& a, const auto& b) { return a.DistanceTo(corners[0]) < b.DistanceTo(corners[0]); });
+    const int inner = (static_cast<int>(outer - pattern.vertices.begin()) + 2) % 4;
+    const auto area = MakeOVRefOfObject<LVX_CodeArea>(contourImage->GetWidth(), contourImage->GetHeight());
+    FillFinderPatternSlot(*area, 0, pattern, inner);
+    area->formats.AddFormats(BFG_MICRO_QR);
+    area->formats.SetConfidence(BFG_MICRO_QR, static_cast<uint8_t>(100 * grid.match));
+    area->formats.confirmedGroups |= BFG_MICRO_QR;
+    area->moduleSize = pattern.moduleSize;
+    area->SetVertices(corners);
+    areas.push_back(area);
+    return true;
+}
+
 int LVXQRLocatorBase::SupplementPatternForType3(std::vector<QRPatternInfo>& patterns,
                                                 std::vector<OVRef<LVX_CodeArea>>& areas) const {
     constexpr int kOnePatternFound = 70;
@@ -176,6 +201,11 @@ int LVXQRLocatorBase::SupplementPatternForType3(std::vector<QRPatternInfo>& patt
     int made = 0;
     for (QRPatternInfo& pattern : patterns) {
         if (pattern.used) continue;
+        if (AddWholeMicroQr(pattern, areas)) {
+            pattern.used = true;
+            ++made;
+            continue;
+        }
         const bool seesTimingPattern = pattern.timingProbes[0].count >= 1 || pattern.timingProbes[1].count >= 1;
         // The modules of a Micro QR code may look like the timing pattern of a QR Code.
         const int microQrCorner = pattern.FindMicroQrCorner();

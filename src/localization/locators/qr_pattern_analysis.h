@@ -97,6 +97,7 @@ private:
     int DecideCodeSideOfPair(const OV_LineSegmentEnhanced& centreLine, const QRPatternInfo& first,
                              const QRPatternInfo& second) const;
     int FindSideWithModules(const OV_LineSegmentEnhanced& centreLine, float patternWidth) const;
+    bool AddWholeMicroQr(const QRPatternInfo& pattern, std::vector<OVRef<LVX_CodeArea>>& areas) const;
     int EstimateCodeCornerBySides(QRPatternInfo& pattern) const;
     int CountModuleLines(OV_LineSegmentEnhanced& a, OV_LineSegmentEnhanced& b, float moduleSize, int step) const;
 };

@@ -105,6 +105,8 @@ FinderPatterns MeasureFinderPatterns(const LVX_CodeArea& area) {
 // A finder pattern takes 7 modules of at most 17 in a Micro QR code, of at least 21 in a QR code.
 void JudgeQRGroups(LVX_CodeArea& area, const FinderPatterns& finders) {
     constexpr float kSmallestRatio = 0.6f, kSmallestQR = 2.65f, kSmallestMicroQR = 1.14f;
+    // A locator that has counted the modules knows better: perspective can make the finder pattern small.
+    if (area.formats.IsFormat(BFG_MICRO_QR) && area.formats.confirmedGroups & BFG_MICRO_QR) return;
     const float width = MeanLength(area.GetEdges(), 0), height = MeanLength(area.GetEdges(), 1);
     const auto [shorter, longer] = std::minmax(width, height);
     if (shorter / longer < kSmallestRatio) {

@@ -28,7 +28,8 @@ int CountEvenPlaces(const OVMatrix& binary, int dimension, const GridCorners& co
 
 }  // namespace
 
-GridReader::GridReader(const OVMatrix& binary, int dimension, const GridCorners& corners) : mBinary(binary) {
+GridReader::GridReader(const OVMatrix& binary, int dimension, const GridCorners& corners)
+    : mBinary(binary), mColumns(binary.GetCols()), mRows(binary.GetRows()) {
     const float side = float(dimension);
     const GridCorners modules = {{{0, 0}, {side, 0}, {side, side}, {0, side}}};
     std::copy_n(OVTransform::GetPerspectiveTransform(modules, corners)->GetMat(), 9, mTransform);

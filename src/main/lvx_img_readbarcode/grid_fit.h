@@ -14,16 +14,20 @@ using GridCorners = std::array<OVPoint_<float>, 4>;
 class GridReader {
 public:
     GridReader(const OVMatrix& binary, int dimension, const GridCorners& corners);
-    int GetColour(double column, double row) const {  // -1 outside the image
+    OVPoint_<float> GetPlace(double column, double row) const {
         const double w = mTransform[6] * column + mTransform[7] * row + mTransform[8];
-        const double x = (mTransform[0] * column + mTransform[1] * row + mTransform[2]) / w;
-        const double y = (mTransform[3] * column + mTransform[4] * row + mTransform[5]) / w;
-        const bool isInside = x >= 0 && y >= 0 && x < mBinary.GetCols() && y < mBinary.GetRows();
-        return isInside ? mBinary.ptr(int(y))[int(x)] : -1;
+        return {float((mTransform[0] * column + mTransform[1] * row + mTransform[2]) / w),
+                float((mTransform[3] * column + mTransform[4] * row + mTransform[5]) / w)};
+    }
+    int GetColour(double column, double row) const {  // -1 outside the image
+        const OVPoint_<float> place = GetPlace(column, row);
+        const bool isInside = place.x >= 0 && place.y >= 0 && place.x < float(mColumns) && place.y < float(mRows);
+        return isInside ? mBinary.ptr(int(place.y))[int(place.x)] : -1;
     }
 
 private:
     const OVMatrix& mBinary;
+    const int mColumns, mRows;
     double mTransform[9];
 };
 

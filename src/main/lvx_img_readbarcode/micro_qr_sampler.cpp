@@ -3,11 +3,10 @@
 #include <algorithm>
 #include <array>
 #include <cstdint>
-#include <cstdlib>
 
 #include "main/lvx_img_readbarcode/finder_search.h"
-#include "main/lvx_img_readbarcode/grid_fit.h"
 #include "main/lvx_img_readbarcode/grid_sampler.h"
+#include "main/lvx_img_readbarcode/micro_qr_grid.h"
 #include "main/lvx_img_readbarcode/white_rectangle.h"
 #include "pipeline/decode_hints.h"
 #include "platform/base/mathutils.h"
@@ -112,10 +111,9 @@ Outline FindOutlineFromFinder(const OVMatrix& image, const FinderPattern& finder
     return outline;
 }
 
-constexpr int kDimensions[4] = {11, 13, 15, 17};
-
 // The nearest of the four sizes of the code; 0 when the outline is too small.
 int DimensionOf(const Corners& corners, float moduleSize) {
+    constexpr int kDimensions[4] = {11, 13, 15, 17};
     const auto modules = [&](int a, int b, int c, int d) {
         const float sides =
             ResultPoint::distance(*corners[a], *corners[b]) + ResultPoint::distance(*corners[c], *corners[d]);
@@ -156,59 +154,6 @@ OVRef<LVXSamplerResult> LocateSymbol(LVXMicroQRModuleSampler& sampler, const LVX
                                                       outline.bounds.bottom - outline.bounds.top + 1, false);
     result->SetModuleGridSize(dimension, 0);
     return result;
-}
-
-// Whether a module is dark in every symbol; only for the finder pattern with its separator, and the timing patterns.
-bool IsDarkInPattern(int column, int row) {
-    const int ring = std::max(std::abs(column - 3), std::abs(row - 3));
-    if (column < 8 && row < 8) return ring != 2 && ring != 4;
-    return (column + row) % 2 == 0;
-}
-
-// The share of known modules that have their colour.
-float MeasurePatternMatch(const OVMatrix& binary, int dimension, const GridCorners& corners) {
-    const GridReader modules(binary, dimension, corners);
-    int known = 0, matching = 0;
-    for (int row = 0; row < dimension; row++) {
-        const int end = row == 0 ? dimension : row < 8 ? 8 : 1;
-        for (int column = 0; column < end; column++) {
-            known++;
-            matching += modules.GetColour(column + 0.5, row + 0.5) == (IsDarkInPattern(column, row) ? kDark : 0);
-        }
-    }
-    return float(matching) / float(known);
-}
-
-// Beside a vertex, the far side of the last pixel.
-GridCorners FindInkBorder(const OVQuadPoints& vertices) {
-    const int sumX = vertices[0].x + vertices[1].x + vertices[2].x + vertices[3].x;
-    const int sumY = vertices[0].y + vertices[1].y + vertices[2].y + vertices[3].y;
-    GridCorners corners;
-    for (size_t i = 0; i < corners.size(); i++) {
-        const OVPoint_<int>& vertex = vertices[i];
-        corners[i].Set(float(vertex.x + (4 * vertex.x > sumX)), float(vertex.y + (4 * vertex.y > sumY)));
-    }
-    return corners;
-}
-
-struct Grid {
-    int dimension = 0;
-    GridCorners corners;
-    float match = 0;
-};
-
-// Which corner has the finder pattern, and how many modules there are, the known modules tell.
-Grid FindGrid(const OVMatrix& binary, const OVQuadPoints& vertices) {
-    GridCorners corners = FindInkBorder(vertices);
-    Grid best;
-    for (int turn = 0; turn < 4; turn++) {
-        for (const int dimension : kDimensions) {
-            const float match = MeasurePatternMatch(binary, dimension, corners);
-            if (match > best.match) best = {dimension, corners, match};
-        }
-        std::rotate(corners.begin(), corners.begin() + 1, corners.end());
-    }
-    return best;
 }
 
 void SampleModules(const LVXMicroQRModuleSampler& sampler, LVXSamplerResult& result, OVRef<OVMatrix>& moduleGrey) {
@@ -256,11 +201,9 @@ void SampleMicroQRCode(std::vector<OVRef<LVXSamplerResult>>& results, OVRef<OVMa
 OVRef<LVXSamplerResult> SampleMicroQRByCorners(OVRef<OVMatrix>& binaryImage, OVRef<OVMatrix>& greyImage,
                                                OVRef<OVMatrix>& moduleGrey, const LVX_CodeArea& codeArea,
                                                DecodeHints* hints) {
-    constexpr float kLeastMatch = 0.75f;
     if (!binaryImage || binaryImage->empty()) return {};
-    Grid grid = FindGrid(*binaryImage, codeArea.GetVertices());
-    if (grid.match < kLeastMatch) return {};
-    FitGridCorners(*binaryImage, grid.dimension, grid.corners);
+    const MicroQRGrid grid = FitMicroQRGrid(*binaryImage, codeArea.GetVertices());
+    if (grid.dimension == 0) return {};
 
     LVXMicroQRModuleSampler sampler(binaryImage, greyImage, hints);
     LVXSamplerResult::Points points;

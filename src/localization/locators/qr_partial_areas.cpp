@@ -209,8 +209,7 @@ int LVXQRLocatorBase::SupplementPatternForType3(std::vector<QRPatternInfo>& patt
         const bool seesTimingPattern = pattern.timingProbes[0].count >= 1 || pattern.timingProbes[1].count >= 1;
         // The modules of a Micro QR code may look like the timing pattern of a QR Code.
         const int microQrCorner = pattern.FindMicroQrCorner();
-        const bool isMisread = microQrCorner >= 0 && pattern.kind == QRPatternKind::kQr;
-        const QRPatternKind kind = isMisread ? QRPatternKind::kUndecided : pattern.kind;
+        const QRPatternKind kind = microQrCorner >= 0 ? QRPatternKind::kMicroQr : pattern.kind;
         const int inner = microQrCorner >= 0  ? microQrCorner
                           : seesTimingPattern ? pattern.codeCorner
                                               : EstimateCodeCornerBySides(pattern);

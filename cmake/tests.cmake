@@ -66,3 +66,7 @@ target_link_libraries(reading_tests PRIVATE host_objects)
 # What reading costs; run it by hand.
 add_executable(road_bench ${PROJECT_SOURCE_DIR}/bench/road_bench.cpp)
 target_link_libraries(road_bench PRIVATE orvane_testing benchmark::benchmark)
+if(NOT ORVANE_PARTIAL)
+  add_executable(page_bench ${PROJECT_SOURCE_DIR}/bench/page_bench.cpp)
+  target_link_libraries(page_bench PRIVATE orvane_testing host_objects module_objects)
+endif()

@@ -22,13 +22,6 @@ constexpr host::ModuleExports kExports{LVX_CreateParameters,
                                        LVX_CreateDecodedBarcodesResult,
                                        LVX_SetLog};
 
-std::string MakeSettings(int threads) {
-    Json::Value settings;
-    std::istringstream(host::kDefaultTemplate) >> settings;
-    for (Json::Value& task : settings["BarcodeReaderTaskSettingOptions"]) task["MaxThreadsInOneTask"] = threads;
-    return settings.toStyledString();
-}
-
 ReadCode Describe(const lvx::CBarcodeResultItem& item) {
     ReadCode code{item.GetFormatString(), item.GetText(), {}};
     const CQuadrilateral location = item.GetLocation();
@@ -40,9 +33,17 @@ ReadCode Describe(const lvx::CBarcodeResultItem& item) {
 
 }  // namespace
 
-PageReader::PageReader(int threads) : mSession(kExports) {
+std::string MakeUsualSettings(int threads, int timeLimitMs) {
+    Json::Value settings;
+    std::istringstream(host::kDefaultTemplate) >> settings;
+    for (Json::Value& lumora : settings["LumoraTemplates"]) lumora["Timeout"] = timeLimitMs;
+    for (Json::Value& task : settings["BarcodeReaderTaskSettingOptions"]) task["MaxThreadsInOneTask"] = threads;
+    return settings.toStyledString();
+}
+
+PageReader::PageReader(const std::string& settings) : mSession(kExports) {
     std::string message;
-    const int code = mSession.Open(MakeSettings(threads), "", message);
+    const int code = mSession.Open(settings, "", message);
     if (code != EC_OK) throw std::runtime_error("settings refused: " + message);
 }
 
@@ -54,7 +55,7 @@ std::vector<ReadCode> PageReader::Read(const cv::Mat& picture) {
                                                 codes.push_back(Describe(*result.GetItem(i)));
                                             }
                                         });
-    if (error != EC_OK) throw std::runtime_error(OB_GetErrorString(error));
+    if (error != EC_OK && error != EC_TIMEOUT) throw std::runtime_error(OB_GetErrorString(error));
     return codes;
 }
 

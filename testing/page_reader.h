@@ -14,12 +14,16 @@ struct ReadCode {
     Corners corners;
 };
 
-// Reads whole pictures with the reading program's own settings, without files and without a second process.
-// Programs that use it link `host_objects` and the module.
+// The reading program's own settings.
+std::string MakeUsualSettings(int threads, int timeLimitMs = 10000);
+
+// Reads whole pictures without files and without a second process. Programs that use it link `host_objects` and the
+// module.
 class PageReader {
 public:
-    explicit PageReader(int threads);
-    std::vector<ReadCode> Read(const cv::Mat& picture);
+    explicit PageReader(int threads) : PageReader(MakeUsualSettings(threads)) {}
+    explicit PageReader(const std::string& settings);
+    std::vector<ReadCode> Read(const cv::Mat& picture);  // until the time limit
 
 private:
     host::ReaderSession mSession;

@@ -88,7 +88,9 @@ Rate MeasureRate(PageReader& reader, const std::string& format, RequestPicker pi
         (isRead ? rate.read : isWrong ? rate.wrong : rate.lost)++;
         if (isRead) continue;
         const std::string name = format + " " + condition.name + " " + std::to_string(i);
-        std::printf("%s: %d modules of %.1f pixels, %s\n", name.c_str(), symbol.modules.cols, picture.modulePixels,
+        std::printf("%s: %d modules of %.1f pixels at", name.c_str(), symbol.modules.cols, picture.modulePixels);
+        for (const cv::Point2f& corner : picture.corners) std::printf(" (%.0f,%.0f)", corner.x, corner.y);
+        std::printf(", %s\n",
                     isWrong ? ("read as " + codes[0].format + " '" + codes[0].text + "'").c_str() : "not read");
         KeepPicture(name, picture.image);
     }
@@ -105,6 +107,82 @@ TEST(PageReading, QRCodesAsCamerasShowThem) {
     PageReader reader(1);
     constexpr int kCount = 12;
     EXPECT_EQ(MeasureRate(reader, "QR_CODE", PickQR, kEverything, kCount, random).read, kCount);
+    EXPECT_EQ(MeasureRate(reader, "MICRO_QR", PickMicroQR, kEverything, kCount, random).read, kCount);
+}
+
+struct PlacedCode {
+    std::string format, text;
+    Corners corners;
+    double modulePixels;
+};
+
+struct DrawnPage {
+    cv::Mat image;
+    std::vector<PlacedCode> codes;
+};
+
+// QR codes of versions 1 to 8 and Micro QR codes in four columns, each with its own size and angle.
+DrawnPage DrawTwelveCodes(std::mt19937& random) {
+    constexpr int kColumns = 4, kRows = 3, kCell = 420;
+    DrawnPage drawn;
+    PageDrawer page(kColumns * kCell, kRows * kCell);
+    for (int i = 0; i < kColumns * kRows; ++i) {
+        const bool isMicro = i % 4 == 3;
+        std::string text = PickText(random, kAlphanumeric, isMicro ? 8 : 150);
+        text += std::to_string(i);
+        const DrawnSymbol symbol = DrawSymbol({isMicro ? "97" : "58", text, {}});
+        const double side = Pick(random, 130, 260);  // turned by any angle it stays in its cell
+        Look look;
+        look.modulePixels = std::clamp(side / symbol.modules.cols, 3.0, 12.0);
+        look.degrees = Pick(random, 0, 360);
+        const cv::Point2f centre((i % kColumns + 0.5f) * kCell, (i / kColumns + 0.5f) * kCell);
+        drawn.codes.push_back(
+            {isMicro ? "MICRO_QR" : "QR_CODE", text, page.Add(symbol, look, centre, random), look.modulePixels});
+    }
+    drawn.image = page.Finish(0.7, 0.2, 3, random);
+    return drawn;
+}
+
+TEST(PageReading, EveryCodeOfAPageIsFoundInItsPlace) {
+    std::mt19937 random(TestSeed(3));
+    const DrawnPage page = DrawTwelveCodes(random);
+    KeepPicture("twelve codes", page.image);
+    const std::vector<ReadCode> codes = PageReader(4).Read(page.image);
+    EXPECT_EQ(codes.size(), page.codes.size());
+    for (const PlacedCode& placed : page.codes) {
+        const auto code = std::find_if(codes.begin(), codes.end(), [&](const ReadCode& found) {
+            return found.format == placed.format && found.text == placed.text;
+        });
+        ASSERT_NE(code, codes.end()) << placed.format << " '" << placed.text << "'";
+        EXPECT_LE(LargestCornerDistance(placed.corners, code->corners), placed.modulePixels)
+            << placed.format << " '" << placed.text << "' with modules of " << placed.modulePixels;
+    }
+}
+
+TEST(PageReading, TextIsNoBarcode) {
+    std::mt19937 random(TestSeed(4));
+    PageDrawer page(1200, 1600);
+    page.AddTextBlock({80, 80, 1040, 700}, 26, random);
+    page.AddTextBlock({80, 820, 480, 700}, 16, random);
+    page.AddTextBlock({620, 820, 500, 700}, 60, random);
+    const std::vector<ReadCode> codes = PageReader(4).Read(page.Finish(0.6, 0.2, 3, random));
+    for (const ReadCode& code : codes) ADD_FAILURE() << code.format << " '" << code.text << "'";
+}
+
+TEST(PageReading, ThreadsDontChangeTheAnswer) {
+    std::mt19937 random(TestSeed(5));
+    const DrawnPage page = DrawTwelveCodes(random);
+    const std::vector<ReadCode> expected = PageReader(1).Read(page.image);
+    PageReader reader(8);
+    for (int run = 0; run < 3; ++run) {
+        const std::vector<ReadCode> codes = reader.Read(page.image);
+        ASSERT_EQ(codes.size(), expected.size());
+        for (size_t i = 0; i < codes.size(); ++i) {
+            EXPECT_EQ(codes[i].format, expected[i].format);
+            EXPECT_EQ(codes[i].text, expected[i].text);
+            EXPECT_EQ(codes[i].corners, expected[i].corners) << codes[i].text;
+        }
+    }
 }
 
 TEST(SlowPageReading, RatesOfQRCodes) {

@@ -15,10 +15,9 @@ namespace {
 
 using testing::LinearCode;
 
-OVRef<matrixcore::Result> Decode(testing::LinearZone& zone, uint64_t formats, int enableAddOnCode = 0) {
+OVRef<matrixcore::Result> Decode(testing::LinearZone& zone, uint64_t formats,
+                                 LVX_BarcodeFormatSpecification& specification, bool mayLackEnds = false) {
     constexpr unsigned kBothWays[] = {0, 1};
-    LVX_BarcodeFormatSpecification specification;
-    specification.enableAddOnCode = enableAddOnCode;
     const std::vector<LVX_BarcodeFormatSpecification*> specifications{&specification};
     DecodeHints hints;
     hints.formats = formats;
@@ -26,9 +25,15 @@ OVRef<matrixcore::Result> Decode(testing::LinearZone& zone, uint64_t formats, in
     CodeAreaGroupInfo progress;
     LinearRelay relay;
     OVRef<matrixcore::Result> result;
-    CreateOnedDecoderAndDecode(result, &specifications, &zone.area, zone.binary.get(), false, progress, relay, 0, 0, 0,
-                               kBothWays, &hints);
+    CreateOnedDecoderAndDecode(result, &specifications, &zone.area, zone.binary.get(), mayLackEnds, progress, relay, 0,
+                               0, 0, kBothWays, &hints);
     return result;
+}
+
+OVRef<matrixcore::Result> Decode(testing::LinearZone& zone, uint64_t formats, int enableAddOnCode = 0) {
+    LVX_BarcodeFormatSpecification specification;
+    specification.enableAddOnCode = enableAddOnCode;
+    return Decode(zone, formats, specification);
 }
 
 // From the printed symbol's top left corner on, whichever way it lies.
@@ -170,6 +175,52 @@ TEST(LinearDecoding, AddOnsJoinTheTextOfTheirCode) {
         const std::string digits(result->rawBytes->data(), result->rawBytes->data() + result->rawBytes->size());
         EXPECT_EQ(digits.find('-'), std::string::npos) << c.name;
     }
+}
+
+// The start and the stop character are cut off the picture. The outermost characters of a Code 39 then take their
+// place.
+TEST(LinearDecoding, CodesWithoutStartAndStop) {
+    struct Case {
+        uint64_t format;
+        const char *symbology, *data;
+        int elements;  // of the character and its gap
+        const char* text;
+    };
+    for (const Case& c :
+         std::vector<Case>{{BF_CODE_39, "8", "CODE39", 10, "ODE3"}, {BF_CODABAR, "18", "A4015672B", 8, "4015672"}}) {
+        std::mt19937 random(1);
+        testing::DrawnSymbol symbol = testing::DrawSymbol({c.symbology, c.data, {}});
+        const uint8_t* row = symbol.modules.ptr(0);
+        const auto skip = [&](int x, int step) {
+            for (int element = 0; element < c.elements; ++element) {
+                for (const uint8_t colour = row[x]; row[x] == colour;) x += step;
+            }
+            return x;
+        };
+        symbol.modules = symbol.modules.colRange(skip(0, 1), skip(symbol.modules.cols - 1, -1) + 1).clone();
+        testing::LinearZone zone(testing::MakePicture(symbol, {}, random));
+        LVX_BarcodeFormatSpecification specification;
+        const OVRef<matrixcore::Result> result = Decode(zone, c.format, specification, true);
+        ASSERT_TRUE(result) << c.data;
+        EXPECT_EQ(result->text, c.text);
+    }
+}
+
+// Code 128 characters between patterns of the user's own.
+TEST(LinearDecoding, CodesWithOwnStartAndStop) {
+    std::mt19937 random(1);
+    const testing::DrawnSymbol symbol = testing::DrawSymbol({"20", "Hello, World", {}});
+    testing::LinearZone zone(testing::MakePicture(symbol, {}, random));
+    LVX_BarcodeFormatSpecification specification;
+    specification.SetBarcodeFormatIds(BF_NONSTANDARD_BARCODE);
+    specification.standardFormat = "BF_CODE_128";
+    specification.headModuleRatio = "211214";
+    specification.tailModuleRatio = "2331112";
+    specification.code128Subset = "B";
+    const OVRef<matrixcore::Result> result = Decode(zone, BF_NONSTANDARD_BARCODE, specification);
+    ASSERT_TRUE(result);
+    EXPECT_EQ(result->text, "Hello, World");
+    EXPECT_EQ(result->format, BF_NONSTANDARD_BARCODE);
 }
 
 // Wide spaces of the code itself aren't taken for the gap before an add-on.

@@ -139,7 +139,10 @@ bool AztecSampler::ExtractParameters(const Corners& corners) {
     for (uint64_t i = 0; i < message->size; ++i) {
         if (message->get(i) != (i % 2 == 0)) rune->set(i);
     }
-    if (!CorrectAztecModeMessage(rune, compact)) return false;
+    // Two wrong words could still be corrected, but then one in 200 spoilt messages would pass for a rune.
+    constexpr int kMostCorrected = 1;
+    int corrected = 0;
+    if (!CorrectAztecModeMessage(rune, compact, &corrected) || corrected > kMostCorrected) return false;
     nbLayers = 0;
     nbDataBlocks = ReadBits(*rune, 0, 8);
     return true;

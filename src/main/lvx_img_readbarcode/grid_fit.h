@@ -1,0 +1,38 @@
+#pragma once
+
+#include <array>
+
+#include "platform/base/ovpoint.h"
+#include "platform/imaging/ov_matrix.h"
+
+namespace orvane::lvx {
+
+// Outer corners in the image of the module points (0, 0), (n, 0), (n, n), (0, n).
+using GridCorners = std::array<OVPoint_<float>, 4>;
+
+// Reads a binary image by places of the grid.
+class GridReader {
+public:
+    GridReader(const OVMatrix& binary, int dimension, const GridCorners& corners);
+    OVPoint_<float> GetPlace(double column, double row) const {
+        const double w = mTransform[6] * column + mTransform[7] * row + mTransform[8];
+        return {float((mTransform[0] * column + mTransform[1] * row + mTransform[2]) / w),
+                float((mTransform[3] * column + mTransform[4] * row + mTransform[5]) / w)};
+    }
+    int GetColour(double column, double row) const {  // -1 outside the image
+        const OVPoint_<float> place = GetPlace(column, row);
+        const bool isInside = place.x >= 0 && place.y >= 0 && place.x < float(mColumns) && place.y < float(mRows);
+        return isInside ? mBinary.ptr(int(place.y))[int(place.x)] : -1;
+    }
+
+private:
+    const OVMatrix& mBinary;
+    const int mColumns, mRows;
+    double mTransform[9];
+};
+
+// Moves the corners of a square grid to where its modules are most of one colour each. The corners must be right to
+// about a module.
+void FitGridCorners(const OVMatrix& binary, int dimension, GridCorners& corners);
+
+}  // namespace orvane::lvx

@@ -139,5 +139,17 @@ TEST(SlowPageZones, EachCodeOfAPage) {
     EXPECT_LE(zoneCount, 2 * kPages * static_cast<int>(kKinds.size()));
 }
 
+TEST(PageZones, StatisticsTakeDarkRegionsForCodes) {
+    std::mt19937 random(1);
+    testing::PageDrawer page(900, 700), blank(900, 700);
+    const testing::Look look{.modulePixels = 5};
+    const Corners corners = page.Add(testing::DrawSymbol({"58", "Dark regions", {}}), look, {600, 300}, random);
+    const Zones zones = PageLocalization(page.Finish(0.5, 0, 3, random)).Run(LM_STATISTICS, BF_DEFAULT);
+    ASSERT_FALSE(zones.empty());
+    EXPECT_LE(DistanceToZone(zones, BFG_QR, corners, look.modulePixels), 2);
+    for (const auto& zone : zones) EXPECT_EQ(zone->localizationMode, LM_STATISTICS);
+    EXPECT_TRUE(PageLocalization(blank.Finish(0.5, 0, 3, random)).Run(LM_STATISTICS, BF_DEFAULT).empty());
+}
+
 }  // namespace
 }  // namespace orvane::lvx

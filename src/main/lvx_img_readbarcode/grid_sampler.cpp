@@ -86,9 +86,10 @@ void RecordGreyValues(const LVXBarocdeModuleSampler& sampler, const Points& poin
 
 }  // namespace
 
-float GreyAt(const OVMatrix& image, const OVPoint_<float>& p) {
-    const float x = std::clamp(p.x, 0.0f, float(image.GetCols() - 1));
-    const float y = std::clamp(p.y, 0.0f, float(image.GetRows() - 1));
+float GreyAt(const OVMatrix& image, const OVPoint_<float>& place) {
+    // Unlike std::clamp these also catch places that are no number.
+    const float x = std::fmin(std::fmax(place.x, 0.0f), float(image.GetCols() - 1));
+    const float y = std::fmin(std::fmax(place.y, 0.0f), float(image.GetRows() - 1));
     const int left = int(x), top = int(y);
     const int right = std::min(left + 1, image.GetCols() - 1), bottom = std::min(top + 1, image.GetRows() - 1);
     const uint8_t *upper = image.ptr(top), *lower = image.ptr(bottom);

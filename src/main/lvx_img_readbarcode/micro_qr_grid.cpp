@@ -108,12 +108,15 @@ float MeasureGreyMatch(const OVMatrix& grey, int dimension, const GridCorners& c
 
 // Beside a vertex, the far side of the last pixel.
 GridCorners FindInkBorder(const OVQuadPoints& vertices) {
-    const int sumX = vertices[0].x + vertices[1].x + vertices[2].x + vertices[3].x;
-    const int sumY = vertices[0].y + vertices[1].y + vertices[2].y + vertices[3].y;
+    double centreX = 0, centreY = 0;
+    for (const OVPoint_<int>& vertex : vertices) {
+        centreX += vertex.x / 4.0;
+        centreY += vertex.y / 4.0;
+    }
     GridCorners corners;
     for (size_t i = 0; i < corners.size(); i++) {
         const OVPoint_<int>& vertex = vertices[i];
-        corners[i].Set(float(vertex.x + (4 * vertex.x > sumX)), float(vertex.y + (4 * vertex.y > sumY)));
+        corners[i].Set(float(vertex.x) + (vertex.x > centreX ? 1 : 0), float(vertex.y) + (vertex.y > centreY ? 1 : 0));
     }
     return corners;
 }

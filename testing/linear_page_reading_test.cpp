@@ -299,7 +299,7 @@ std::string MakeTestName(const LinearKind& kind) {
 class SlowLinearPageReading : public ::testing::TestWithParam<LinearKind> {};
 
 TEST_P(SlowLinearPageReading, Rates) {
-    const int kCount = 100;
+    const int kCount = std::getenv("N") ? atoi(std::getenv("N")) : 100;
     const LinearKind& kind = GetParam();
     PageReader reader(MakeSettings(kind));
     std::mt19937 random(TestSeed(1));

@@ -194,54 +194,54 @@ bool LVXQRLocatorBase::AddWholeMicroQr(const QRPatternInfo& pattern, std::vector
     return true;
 }
 
+// The two outer sides of the pattern run on along the code.
+OVRef<LVX_CodeArea> LVXQRLocatorBase::ExtendPattern(const QRPatternInfo& pattern, QRPatternKind kind, int inner) const {
+    constexpr int kOnePatternFound = 70;
+    const OVPoint_<int>& outer = pattern.vertices[(inner + 2) % 4];
+    OV_LineSegmentEnhanced toFourth(outer, pattern.vertices[(inner + 1) % 4]);
+    OV_LineSegmentEnhanced toSecond(outer, pattern.vertices[(inner + 3) % 4]);
+    const double extension = CalcExtension(pattern, kind, inner);
+    toFourth.StretchLength(LSPA_SECOND, extension, LSLTM_FRACTION);
+    toSecond.StretchLength(LSPA_SECOND, extension, LSLTM_FRACTION);
+    OV_LineSegmentEnhanced farSide = toFourth;
+    farSide.TranslateBasedOnAngle(toSecond.GetAngle(360), std::trunc(toSecond.GetRealLength() + 0.5f));
+
+    int confidence = kOnePatternFound;
+    for (const PatternLineRecord& timing : pattern.timingProbes) {
+        if (timing.count > 0) confidence = static_cast<int>(timing.count * 0.15 + confidence);
+    }
+    const auto area = MakeOVRefOfObject<LVX_CodeArea>(contourImage->GetWidth(), contourImage->GetHeight());
+    FillFinderPatternSlot(*area, 0, pattern, inner);
+    for (const auto& [group, otherKind] :
+         {std::pair(BFG_QR, QRPatternKind::kMicroQr), std::pair(BFG_MICRO_QR, QRPatternKind::kQr)}) {
+        if (kind == otherKind) continue;
+        area->formats.AddFormats(group);
+        area->formats.SetConfidence(group, static_cast<uint8_t>(confidence));
+    }
+    area->moduleSize = pattern.moduleSize;
+    const OVQuadPoints corners{outer, toSecond.GetEndPoint(), farSide.GetEndPoint(), toFourth.GetEndPoint()};
+    const bool isWhole = kind != QRPatternKind::kQr && pattern.FindMicroQrVersion(inner) != 0;
+    area->SetVertices(isWhole ? FitCodeCorners(GetBinaryImage(), corners, {true}, area->moduleSize) : corners);
+    return area;
+}
+
 int LVXQRLocatorBase::SupplementPatternForType3(std::vector<QRPatternInfo>& patterns,
                                                 std::vector<OVRef<LVX_CodeArea>>& areas) const {
-    constexpr int kOnePatternFound = 70;
     const FunctionLog log(5, "SupplementPatternForType3");
     int made = 0;
     for (QRPatternInfo& pattern : patterns) {
         if (pattern.used) continue;
-        if (AddWholeMicroQr(pattern, areas)) {
-            pattern.used = true;
-            ++made;
-            continue;
-        }
+        pattern.used = true;
+        ++made;
+        if (AddWholeMicroQr(pattern, areas)) continue;
         const bool seesTimingPattern = pattern.timingProbes[0].count >= 1 || pattern.timingProbes[1].count >= 1;
         // The modules of a Micro QR code may look like the timing pattern of a QR Code.
         const int microQrCorner = pattern.FindMicroQrCorner();
         const bool isMisread = microQrCorner >= 0 && pattern.kind == QRPatternKind::kQr;
-        const QRPatternKind kind = isMisread ? QRPatternKind::kUndecided : pattern.kind;
         const int inner = microQrCorner >= 0  ? microQrCorner
                           : seesTimingPattern ? pattern.codeCorner
                                               : EstimateCodeCornerBySides(pattern);
-        const OVPoint_<int>& outer = pattern.vertices[(inner + 2) % 4];
-        OV_LineSegmentEnhanced toFourth(outer, pattern.vertices[(inner + 1) % 4]);
-        OV_LineSegmentEnhanced toSecond(outer, pattern.vertices[(inner + 3) % 4]);
-        const double extension = CalcExtension(pattern, kind, inner);
-        toFourth.StretchLength(LSPA_SECOND, extension, LSLTM_FRACTION);
-        toSecond.StretchLength(LSPA_SECOND, extension, LSLTM_FRACTION);
-        OV_LineSegmentEnhanced farSide = toFourth;
-        farSide.TranslateBasedOnAngle(toSecond.GetAngle(360), std::trunc(toSecond.GetRealLength() + 0.5f));
-
-        int confidence = kOnePatternFound;
-        for (const PatternLineRecord& timing : pattern.timingProbes) {
-            if (timing.count > 0) confidence = static_cast<int>(timing.count * 0.15 + confidence);
-        }
-        const auto area = MakeOVRefOfObject<LVX_CodeArea>(contourImage->GetWidth(), contourImage->GetHeight());
-        FillFinderPatternSlot(*area, 0, pattern, inner);
-        for (const auto& [group, otherKind] :
-             {std::pair(BFG_QR, QRPatternKind::kMicroQr), std::pair(BFG_MICRO_QR, QRPatternKind::kQr)}) {
-            if (kind == otherKind) continue;
-            area->formats.AddFormats(group);
-            area->formats.SetConfidence(group, static_cast<uint8_t>(confidence));
-        }
-        area->moduleSize = pattern.moduleSize;
-        const OVQuadPoints corners{outer, toSecond.GetEndPoint(), farSide.GetEndPoint(), toFourth.GetEndPoint()};
-        const bool isWhole = kind != QRPatternKind::kQr && pattern.FindMicroQrVersion(inner) != 0;
-        area->SetVertices(isWhole ? FitCodeCorners(GetBinaryImage(), corners, {true}, area->moduleSize) : corners);
-        areas.push_back(area);
-        pattern.used = true;
-        ++made;
+        areas.push_back(ExtendPattern(pattern, isMisread ? QRPatternKind::kUndecided : pattern.kind, inner));
     }
     return made;
 }

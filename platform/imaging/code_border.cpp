@@ -25,9 +25,10 @@ public:
     void Follow(double length, const BorderDoubt& doubt) {
         constexpr double kGrowth = 10;
         if (mReach <= 0 || mModule < 1) return;
-        Fit(mReach, doubt.turn * mModule, doubt.offset * mModule);
+        constexpr double kCornerRounding = 1;  // pixels
+        Fit(mReach, doubt.turn * mModule, std::max(doubt.offset * mModule, kCornerRounding));
         while (mReach < length) {
-            constexpr double kRounding = 0.9, kUnevenness = 0.05;  // pixels and modules over the known part
+            constexpr double kRounding = 1.3, kUnevenness = 0.05;  // pixels and modules over the known part
             const double next = std::min(length, kGrowth * mReach);
             if (!Fit(next, (kRounding + kUnevenness * mModule) * next / mReach, 0)) return;
             mReach = next;
@@ -68,7 +69,7 @@ private:
                 for (const Sample& s : samples) {
                     const double distance = course.DistanceTo(s);
                     if (std::abs(distance) <= kAgreement * mModule) ++count;
-                    if (distance > kOutside * mModule) --count;
+                    if (distance > kOutside * mModule) count -= 2;
                 }
                 if (count <= most) continue;
                 most = count;

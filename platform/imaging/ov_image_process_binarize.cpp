@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <cstdint>
-#include <cstdlib>
 #include <opencv2/imgproc.hpp>
 #include <vector>
 
@@ -79,15 +78,23 @@ private:
 
 // What a connected flat area borders on.
 struct FlatArea {
-    int inkContacts = 0, lightContacts = 0, noisyContacts = 0;
-    double greyRise = 0;  // how much lighter than the ink around it, over all ink contacts
+    int inkContacts = 0, lightContacts = 0;
+    double inkPixels = 0, lightPixels = 0;  // of the cells around it
+    double greyRise = 0;                    // how much lighter than the ink around it, over all ink contacts
 
     // Paper borders on cells that are lighter than their mean, a soft shadow on no ink, and a light module
     // inside ink rises sharply.
     bool IsHollow(int compensation) const {
         constexpr int kInkToLight = 3;
-        return inkContacts > 0 && inkContacts >= noisyContacts && inkContacts >= kInkToLight * lightContacts &&
-               greyRise < compensation * inkContacts;
+        return inkContacts > 0 && inkContacts >= kInkToLight * lightContacts && greyRise < compensation * inkContacts &&
+               IsInkBeyondNoise();
+    }
+
+    // Noise on paper makes as many dark pixels as light ones, but for chance.
+    bool IsInkBeyondNoise() const {
+        constexpr double kDeviations = 5;
+        const double excess = inkPixels - lightPixels;
+        return excess > 0 && excess * excess >= kDeviations * kDeviations * (inkPixels + lightPixels);
     }
 };
 
@@ -107,13 +114,9 @@ cv::Mat MarkFlatCells(const CellGrid& cells, bool& any) {
 }
 
 void AddContact(const Cell& flat, const Cell& neighbour, FlatArea& area) {
-    constexpr int kLeastDifferencePercent = 30;  // in mere noise, as many pixels are light as are dark
     const int lightPixels = neighbour.area - neighbour.ink - neighbour.flat;
-    const bool isMixed = neighbour.ink > 0 && lightPixels > 0;
-    if (isMixed && std::abs(neighbour.ink - lightPixels) * 100 < kLeastDifferencePercent * neighbour.area) {
-        ++area.noisyContacts;
-        return;
-    }
+    area.inkPixels += neighbour.ink;
+    area.lightPixels += lightPixels;
     if (neighbour.ink < lightPixels) {
         ++area.lightContacts;
         return;

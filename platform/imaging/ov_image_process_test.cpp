@@ -106,16 +106,24 @@ TEST(Binarisation, HollowsAreFilledAndPaperStaysLight) {
     }
 }
 
-TEST(Binarisation, FillingLeavesNoisyPaperAlone) {
-    std::mt19937 random(5);
-    std::normal_distribution<double> noise(200, 6);
-    OVMatrix paper(300, 300, OVMatrix::k8U), hollow, filled;
-    for (int y = 0; y < 300; ++y) {
-        for (int x = 0; x < 300; ++x) paper.ptr(y)[x] = static_cast<uint8_t>(noise(random));
+TEST(Binarisation, FillingTellsInkFromNoisyPaper) {
+    for (const double sigma : {2.0, 4.0, 6.0, 8.0, 12.0}) {
+        std::mt19937 random(5);
+        std::normal_distribution<double> noise(0, sigma);
+        OVMatrix page(600, 600, OVMatrix::k8U, 190), hollow, filled;
+        FillRect(page, 100, 100, 100, 100, 50);
+        for (int y = 0; y < 600; ++y) {
+            for (int x = 0; x < 600; ++x) page.ptr(y)[x] += static_cast<int>(std::lround(noise(random)));
+        }
+        ASSERT_TRUE(OV_ImageProcess::BinImgWithFillInnerSpace(page, hollow, 21, 21, 10, false));
+        ASSERT_TRUE(OV_ImageProcess::BinImgWithFillInnerSpace(page, filled, 21, 21, 10, true));
+        const auto inSquare = [](const OVMatrix& ink) { return CountValue(OVMatrix(ink, {100, 100, 100, 100}), 255); };
+        const auto onPaper = [&](const OVMatrix& ink) { return CountValue(ink, 255) - inSquare(ink); };
+        EXPECT_LE(onPaper(filled), onPaper(hollow) + 50) << sigma;
+        if (sigma <= 4) {
+            EXPECT_GE(inSquare(filled), 9900) << sigma;
+        }
     }
-    ASSERT_TRUE(OV_ImageProcess::BinImgWithFillInnerSpace(paper, hollow, 21, 21, 10, false));
-    ASSERT_TRUE(OV_ImageProcess::BinImgWithFillInnerSpace(paper, filled, 21, 21, 10, true));
-    EXPECT_LE(CountValue(filled, 255), CountValue(hollow, 255) + 300 * 300 / 50);
 }
 
 TEST(Binarisation, FixedThresholdIncludesItsLevel) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "main/lvx_barcodezoneformatdetection/bound_judge.h"
 #include "main/lvx_barcodezoneformatdetection/code_area_bound_detector.h"
 #include "main/lvx_barcodezoneformatdetection/code_area_edge_set.h"
 #include "platform/base/ovlog.h"
@@ -31,32 +32,26 @@ bool DP_BarcodeLocaterBase::DetectCodeBound(OVRef<LVXCodeAreaUnit> unit, uint32_
 
 void CheckQrOrMicroQr(LVX_CodeArea& area, int scoreThreshold) {
     constexpr uint32_t kAnyQr = BFG_QR | BFG_MICRO_QR;
-    constexpr float kMostUnequalEdges = 1.5f, kLargestMicroQr = 2.65f;  // in finder patterns
+    constexpr float kMostUnequalEdges = 1.5f, kLargestMicroQr = 2.65f;  // sides of the finder pattern
     if (!area.formats.HasAnyFormat(kAnyQr)) return;
-    const auto length = [](const OV_Quad& quad, int edge) { return quad.GetEdges()[edge].GetRealLength(); };
     for (int i = 0; i < 4; ++i) {
-        const auto [shorter, longer] = std::minmax({length(area, i), length(area, (i + 1) % 4)});
+        const auto [shorter, longer] =
+            std::minmax({area.GetEdges()[i].GetRealLength(), area.GetEdges()[(i + 1) % 4].GetRealLength()});
         if (shorter == 0 || longer > kMostUnequalEdges * shorter) return area.formats.RemoveFormats(kAnyQr);
     }
 
-    float patternAlong = 0, patternAcross = 0;
+    float largestShare = 0;
     const FinderPatternRecord* best = nullptr;
     bool hasPattern = false;
     for (const FinderPatternRecord& pattern : area.finderPatterns) {
         if (pattern.score < 0) continue;
-        const OV_Quad square(pattern.corners);
-        patternAlong = std::max(patternAlong, (length(square, 0) + length(square, 2)) / 2);
-        patternAcross = std::max(patternAcross, (length(square, 1) + length(square, 3)) / 2);
+        largestShare = std::max(largestShare, MeasureFinderShare(area, pattern));
         hasPattern = hasPattern || pattern.score > scoreThreshold;
         if (pattern.score > (best ? best->score : 0)) best = &pattern;
     }
     if (!hasPattern) return area.formats.RemoveFormats(kAnyQr);
 
-    const float along = (length(area, 0) + length(area, 2)) / 2, across = (length(area, 1) + length(area, 3)) / 2;
-    if (std::max(patternAlong, patternAcross) * kLargestMicroQr <= std::max(along, across) ||
-        std::min(patternAlong, patternAcross) * kLargestMicroQr <= std::min(along, across)) {
-        return area.formats.RemoveFormats(BFG_MICRO_QR);
-    }
+    if (largestShare * kLargestMicroQr <= 1) return area.formats.RemoveFormats(BFG_MICRO_QR);
     area.formats.RemoveFormats(BFG_QR);
     if (!area.formats.HasAnyFormat(BFG_MICRO_QR) || !best) return;
 

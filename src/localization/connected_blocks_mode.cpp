@@ -140,7 +140,7 @@ private:
         GetBoundingRectOfPoints(box, block.vertices.data(), 4);
         const OVRect_<int> surroundings(std::max(box.x - kMargin, 0), std::max(box.y - kMargin, 0),
                                         box.width + 2 * kMargin, box.height + 2 * kMargin);
-        constexpr int kSureScore = 80;  // both timing sides were seen; turned symbols leave odd rows
+        constexpr int kSureScore = 67;  // takes both timing sides; turned symbols leave odd rows
         return block.score >= kSureScore || JudgeCodeRangeOfBlock(*mBinary, surroundings, true).isCode;
     }
 

@@ -96,7 +96,7 @@ const std::vector<CodeKind> kKinds{
     {"Code 128", {"20", "A-4711", {}}, BFG_LINEAR, 8, 0.9},
     {"EAN-13", {"13", "400638133393", {}}, BFG_LINEAR, 8, 0.9},
     {"QR", {"58", "Page zones", {}}, BFG_QR, 1, 0.99},
-    {"DataMatrix", {"71", "Page zones", {}}, BFG_DATAMATRIX, 2, 0.75},
+    {"DataMatrix", {"71", "Page zones", {}}, BFG_DATAMATRIX, 2, 0.85},
     {"Aztec", {"92", "Page zones", {}}, BFG_AZTEC, 1, 0.99},
     {"PDF417", {"55", "Page zones", {"--cols=2"}}, BFG_PDF417, 2, 0.9},
     {"DataBar", {"29", "0950110153001", {}}, BFG_DATABAR, 8, 0.9},
@@ -137,6 +137,18 @@ TEST(SlowPageZones, EachCodeOfAPage) {
     }
     std::printf("%d zones on %d pages of %d codes and text\n", zoneCount, kPages, static_cast<int>(kKinds.size()));
     EXPECT_LE(zoneCount, 2 * kPages * static_cast<int>(kKinds.size()));
+}
+
+TEST(PageZones, StatisticsTakeDarkRegionsForCodes) {
+    std::mt19937 random(1);
+    testing::PageDrawer page(900, 700), blank(900, 700);
+    const testing::Look look{.modulePixels = 5};
+    const Corners corners = page.Add(testing::DrawSymbol({"58", "Dark regions", {}}), look, {600, 300}, random);
+    const Zones zones = PageLocalization(page.Finish(0.5, 0, 3, random)).Run(LM_STATISTICS, BF_DEFAULT);
+    ASSERT_FALSE(zones.empty());
+    EXPECT_LE(DistanceToZone(zones, BFG_QR, corners, look.modulePixels), 2);
+    for (const auto& zone : zones) EXPECT_EQ(zone->localizationMode, LM_STATISTICS);
+    EXPECT_TRUE(PageLocalization(blank.Finish(0.5, 0, 3, random)).Run(LM_STATISTICS, BF_DEFAULT).empty());
 }
 
 }  // namespace

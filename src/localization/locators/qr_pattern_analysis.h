@@ -98,7 +98,6 @@ private:
                              const QRPatternInfo& second) const;
     int FindSideWithModules(const OV_LineSegmentEnhanced& centreLine, float patternWidth) const;
     bool AddWholeMicroQr(const QRPatternInfo& pattern, std::vector<OVRef<LVX_CodeArea>>& areas) const;
-    OVRef<LVX_CodeArea> ExtendPattern(const QRPatternInfo& pattern, QRPatternKind kind, int inner) const;
     int EstimateCodeCornerBySides(QRPatternInfo& pattern) const;
     int CountModuleLines(OV_LineSegmentEnhanced& a, OV_LineSegmentEnhanced& b, float moduleSize, int step) const;
 };

@@ -130,6 +130,7 @@ void CodeAreaBoundDetector::PrepareInitialEdges() {
 void CodeAreaBoundDetector::PlaceCrossInStatisticsZone() {
     const OVPoint_<int>&first = mCodeArea->GetVertices()[0], &opposite = mCodeArea->GetVertices()[2];
     const double width = opposite.x - first.x, height = opposite.y - first.y;
+    if (width <= 0 || height <= 0) return;
     const double flat = (width > height ? height / width : 1) / 6, narrow = (width > height ? 1 : width / height) / 6;
     const auto at = [&](double x, double y) {
         return OVPoint_<int>(MathUtils::round(static_cast<float>(first.x + x * width)),

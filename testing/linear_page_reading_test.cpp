@@ -92,6 +92,7 @@ const std::vector<LinearKind>& LinearKinds() {
          "-52495"},
         {"UPC-E with 2 digits", "UPC_E", {"37", "", kFlat}, kDigits, 6, 6, 1, "BF_ALL", "{}", "0", "+12", "0", "-12"},
         {"MSI", "MSI_CODE", {"47", "", {"--vers=1"}}, kDigits, 4, 14, 1},
+        {"MSI alone", "MSI_CODE", {"47", "", {"--vers=1"}}, kDigits, 4, 14, 1, "BF_MSI_CODE"},
         {"MSI unchecked",
          "MSI_CODE",
          {"47", "", {"--vers=0"}},
@@ -226,7 +227,8 @@ Trial MakeTrial(const LinearKind& kind, const Condition& condition, std::mt19937
         Trial trial{PickData(kind, random), {}};
         SymbolRequest request = kind.request;
         request.data = kind.before + trial.data + kind.after;
-        const int height = static_cast<int>(Pick(random, 12, 50));
+        // The bars of an add-on are 8 modules shorter than those of its code.
+        const int height = static_cast<int>(Pick(random, *kind.textAfter ? 20 : 12, 50));
         DrawnSymbol symbol = DrawSymbol(request, height);
         if (symbol.modules.empty()) continue;  // not every digits are a code
         if (condition.isDamaged) Damage(symbol.modules, random);

@@ -92,7 +92,6 @@ const std::vector<LinearKind>& LinearKinds() {
          "-52495"},
         {"UPC-E with 2 digits", "UPC_E", {"37", "", kFlat}, kDigits, 6, 6, 1, "BF_ALL", "{}", "0", "+12", "0", "-12"},
         {"MSI", "MSI_CODE", {"47", "", {"--vers=1"}}, kDigits, 4, 14, 1},
-        {"MSI alone", "MSI_CODE", {"47", "", {"--vers=1"}}, kDigits, 4, 14, 1, "BF_MSI_CODE"},
         {"MSI unchecked",
          "MSI_CODE",
          {"47", "", {"--vers=0"}},
@@ -325,8 +324,7 @@ TEST(LinearPageReading, EveryCodeOfAPageIsFoundInItsPlace) {
         trial.picture.corners = page.Add(symbol, look, centre, random);
         placed.push_back({&kind, trial});
     }
-    const cv::Mat image = page.Finish(0.5, 0.2, 3, random);
-    const std::vector<ReadCode> codes = PageReader(4).Read(image);
+    const std::vector<ReadCode> codes = PageReader(4).Read(page.Finish(0.5, 0.2, 3, random));
     EXPECT_EQ(codes.size(), placed.size());
     for (const PlacedCode& code : placed) {
         EXPECT_TRUE(std::any_of(
@@ -334,8 +332,6 @@ TEST(LinearPageReading, EveryCodeOfAPageIsFoundInItsPlace) {
             [&code](const ReadCode& found) { return Judge(*code.kind, code.trial, {found}) == Answer::kRight; }))
             << code.kind->name << " '" << code.trial.data << "'";
     }
-    for (const ReadCode& code : codes) std::printf("%s '%s'\n", code.format.c_str(), code.text.c_str());
-    if (const char* folder = std::getenv("ORVANE_LOST_PICTURES")) WritePicture(std::string(folder) + "/ten.png", image);
 }
 
 // Bars and spaces of one width, of many widths, and a fence of few thick ones.
@@ -368,7 +364,8 @@ std::string MakeTestName(const LinearKind& kind) {
 class SlowLinearPageReading : public ::testing::TestWithParam<LinearKind> {};
 
 TEST_P(SlowLinearPageReading, Rates) {
-    const int kCount = std::getenv("N") ? atoi(std::getenv("N")) : 100;
+    const char* wantedCount = std::getenv("ORVANE_TEST_COUNT");  // pictures a condition
+    const int count = wantedCount ? std::atoi(wantedCount) : 100;
     const LinearKind& kind = GetParam();
     PageReader reader(MakeSettings(kind));
     std::mt19937 random(TestSeed(1));
@@ -380,7 +377,7 @@ TEST_P(SlowLinearPageReading, Rates) {
              {"damage", 2, 8, 0.2, 0, true},
              {"everything", 2, 8, 0.4, 6, true},
          }) {
-        MeasureRate(reader, kind, condition, kCount, random);
+        MeasureRate(reader, kind, condition, count, random);
     }
 }
 

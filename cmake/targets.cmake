@@ -34,18 +34,23 @@ target_link_libraries(module_objects PUBLIC OrvaneImaging)
 set_source_files_properties(${PROJECT_SOURCE_DIR}/src/main/lvx_main/entry/module_exports.cpp
   PROPERTIES COMPILE_DEFINITIONS ORVANE_VERSION="${PROJECT_VERSION}.0")
 
+# The reading program without its entry, for tests and measurements too.
+set_property(DIRECTORY ${PROJECT_SOURCE_DIR} APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS
+  ${PROJECT_SOURCE_DIR}/platform/host/default_template.json)
+file(READ ${PROJECT_SOURCE_DIR}/platform/host/default_template.json ORVANE_DEFAULT_TEMPLATE)
+configure_file(${PROJECT_SOURCE_DIR}/platform/host/default_template.cpp.in
+  ${PROJECT_BINARY_DIR}/default_template.cpp @ONLY)
+orvane_sources(host_sources platform/host)
+list(FILTER host_sources EXCLUDE REGEX "/main\\.cpp$")
+add_library(host_objects OBJECT ${host_sources} ${PROJECT_BINARY_DIR}/default_template.cpp)
+target_include_directories(host_objects PUBLIC ${PROJECT_SOURCE_DIR}/src)
+target_link_libraries(host_objects PUBLIC OrvaneImaging)
+
 if(NOT ORVANE_PARTIAL)
   add_library(OrvaneBarcodeReader SHARED)
   target_link_libraries(OrvaneBarcodeReader PRIVATE module_objects)
 
-  set_property(DIRECTORY ${PROJECT_SOURCE_DIR} APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS
-    ${PROJECT_SOURCE_DIR}/platform/host/default_template.json)
-  file(READ ${PROJECT_SOURCE_DIR}/platform/host/default_template.json ORVANE_DEFAULT_TEMPLATE)
-  configure_file(${PROJECT_SOURCE_DIR}/platform/host/default_template.cpp.in
-    ${PROJECT_BINARY_DIR}/default_template.cpp @ONLY)
-  orvane_sources(host_sources platform/host)
-  add_executable(orvane-read ${host_sources} ${PROJECT_BINARY_DIR}/default_template.cpp)
-  target_include_directories(orvane-read PRIVATE ${PROJECT_SOURCE_DIR}/src)
-  target_link_libraries(orvane-read PRIVATE OrvaneImaging)
+  add_executable(orvane-read ${PROJECT_SOURCE_DIR}/platform/host/main.cpp)
+  target_link_libraries(orvane-read PRIVATE host_objects)
   add_dependencies(orvane-read OrvaneBarcodeReader)
 endif()

@@ -1,6 +1,7 @@
 #include "testing/fuzz_run.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <cstdlib>
 #include <ctime>
 #include <iterator>
@@ -9,9 +10,16 @@
 
 namespace orvane::testing {
 
-FuzzRun::FuzzRun(int standardSeconds) : random(TestSeed(static_cast<uint32_t>(std::time(nullptr)))) {
+FuzzRun::FuzzRun(int standardSeconds) : mRoundSeed(TestSeed(static_cast<uint32_t>(std::time(nullptr)))) {
+    random.seed(mRoundSeed);
     const char* wanted = std::getenv("ORVANE_FUZZ_SECONDS");
     mEnd = std::chrono::steady_clock::now() + std::chrono::seconds(wanted ? std::atoi(wanted) : standardSeconds);
+}
+
+void FuzzRun::StartRound() {
+    std::printf("round %u\n", mRoundSeed);
+    std::fflush(stdout);  // also when the test crashes
+    random.seed(mRoundSeed++);
 }
 
 std::string Damage(std::string bytes, std::mt19937& random) {

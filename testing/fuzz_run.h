@@ -12,10 +12,14 @@ class FuzzRun {
 public:
     explicit FuzzRun(int standardSeconds);
     bool HasTime() const { return std::chrono::steady_clock::now() < mEnd; }
+    // Gives the round a seed of its own and prints it: with that seed and ORVANE_FUZZ_SECONDS=0 a test repeats this
+    // round alone.
+    void StartRound();
 
     std::mt19937 random;
 
 private:
+    uint32_t mRoundSeed;
     std::chrono::steady_clock::time_point mEnd;
 };
 

@@ -209,18 +209,29 @@ std::string MakeTiffOf(const TiffKind& kind, const RowMaker& makeRow) {
     return file.Read();
 }
 
-std::string MakeBmp(int bits, bool isFromTop, const std::string& palette, const RowMaker& makeRow) {
+std::string MakeGreyPalette() {
+    std::string greys;
+    for (int level = 0; level < 256; ++level) greys += std::string(3, static_cast<char>(level)) + '\0';
+    return greys;
+}
+
+std::string EncodeBmp(int width, int height, int bits, bool isFromTop, const std::string& palette,
+                      const RowMaker& makeRow) {
     std::string pixels;
-    for (int i = 0; i < kHeight; ++i) {
-        std::string row = makeRow(isFromTop ? i : kHeight - 1 - i);
+    for (int i = 0; i < height; ++i) {
+        std::string row = makeRow(isFromTop ? i : height - 1 - i);
         row.resize((row.size() + 3) / 4 * 4);
         pixels += row;
     }
     const uint32_t pixelsAt = 54 + palette.size();
     return "BM" + LittleEndian(pixelsAt + pixels.size(), 4) + LittleEndian(0, 4) + LittleEndian(pixelsAt, 4) +
-           LittleEndian(40, 4) + LittleEndian(kWidth, 4) + LittleEndian(isFromTop ? -kHeight : kHeight, 4) +
+           LittleEndian(40, 4) + LittleEndian(width, 4) + LittleEndian(isFromTop ? -height : height, 4) +
            LittleEndian(1, 2) + LittleEndian(bits, 2) + std::string(16, '\0') + LittleEndian(palette.size() / 4, 4) +
            LittleEndian(0, 4) + palette + pixels;
+}
+
+std::string MakeBmp(int bits, bool isFromTop, const std::string& palette, const RowMaker& makeRow) {
+    return EncodeBmp(kWidth, kHeight, bits, isFromTop, palette, makeRow);
 }
 
 std::string MakePnm(char kind, const std::string& highest, const RowMaker& makeRow) {
@@ -245,8 +256,6 @@ void AddGreyFiles(std::vector<FileSample>& samples) {
         for (char& level : row) level = static_cast<char>(~level);
         return row;
     };
-    std::string greys;
-    for (int level = 0; level < 256; ++level) greys += std::string(3, static_cast<char>(level)) + '\0';
     const auto add = [&](const char* name, const std::string& bytes, int tolerance = 0) {
         samples.push_back({name, bytes, picture.Clone(), tolerance});
     };
@@ -257,7 +266,7 @@ void AddGreyFiles(std::vector<FileSample>& samples) {
     add("tiff white is zero, packed", MakeTiffOf({PHOTOMETRIC_MINISWHITE, 8, 1, COMPRESSION_LZW}, inverted));
     add("tiff grey 16 bits", MakeTiffOf({PHOTOMETRIC_MINISBLACK, 16, 1}, wide), 1);
     add("tiff grey tiles", MakeTiffOf({PHOTOMETRIC_MINISBLACK, 8, 1, COMPRESSION_NONE, 16}, levels));
-    add("bmp grey", MakeBmp(8, false, greys, levels));
+    add("bmp grey", MakeBmp(8, false, MakeGreyPalette(), levels));
     add("pnm grey", MakePnm('5', "255", levels));
     add("pnm grey 16 bits", MakePnm('5', "65535", wide));
     add("pnm grey text", MakePnm('2', "255", [&](int y) { return AsNumbers(RowBytes(picture, y)); }));
@@ -377,6 +386,17 @@ std::vector<FileSample> MakeFileSamples() {
 std::string MakeJpeg(const OVMatrix& image, int exifOrientation) {
     return EncodeJpeg({JCS_GRAYSCALE, JCS_GRAYSCALE, false, exifOrientation}, 1, image.GetCols(), image.GetRows(),
                       [&](int y) { return RowBytes(image, y); });
+}
+
+std::string MakeBmp(const OVMatrix& image) {
+    return EncodeBmp(image.GetCols(), image.GetRows(), 8, false, MakeGreyPalette(),
+                     [&](int y) { return RowBytes(image, y); });
+}
+
+std::string MakePnm(const OVMatrix& image) {
+    std::string bytes = "P5 " + std::to_string(image.GetCols()) + " " + std::to_string(image.GetRows()) + " 255\n";
+    for (int y = 0; y < image.GetRows(); ++y) bytes += RowBytes(image, y);
+    return bytes;
 }
 
 std::string MakeTiff(const std::vector<TiffPage>& pages) {

@@ -16,8 +16,10 @@ struct FileSample {
 };
 std::vector<FileSample> MakeFileSamples();
 
-// For what the table above doesn't cover.
+// Grey pictures for what the table above doesn't cover.
 std::string MakeJpeg(const OVMatrix& image, int exifOrientation);  // 0: without EXIF data
+std::string MakeBmp(const OVMatrix& image);
+std::string MakePnm(const OVMatrix& image);
 struct TiffPage {
     const OVMatrix& image;
     int orientation = 1;

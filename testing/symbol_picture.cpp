@@ -7,8 +7,8 @@
 #include <limits>
 #include <opencv2/imgproc.hpp>
 
-#include "testing/encoder_process.h"
 #include "testing/png_files.h"
+#include "testing/program_run.h"
 
 namespace orvane::testing {
 namespace {
@@ -71,8 +71,9 @@ DrawnSymbol DrawSymbol(const SymbolRequest& request, int barHeight) {
     words.insert(words.end(), {"-d", request.data});
 
     DrawnSymbol symbol;
-    const EncoderOutput encoder = RunEncoder(words);
-    if (encoder.succeeded) symbol.modules = DecodePng(encoder.output);
+    const ProgramOutput encoder = RunProgram("zint", words);
+    constexpr int kFirstError = 5;  // below are warnings: the symbol was drawn all the same
+    if (encoder.exitCode >= 0 && encoder.exitCode < kFirstError) symbol.modules = DecodePng(encoder.output);
     if (symbol.modules.empty()) {
         symbol.error = encoder.messages.empty() ? "no picture" : encoder.messages;
         return symbol;

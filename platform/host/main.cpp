@@ -93,7 +93,8 @@ bool ReadFile(host::ReaderSession& session, const std::string& file, bool isJson
             Complain(file, "page " + std::to_string(page) + " ran out of time: " + result.GetErrorString());
         }
     });
-    if (code != EC_OK) Complain(file, OB_GetErrorString(code));
+    // A page that ran out of time has told so.
+    if (code != EC_OK && code != EC_TIMEOUT) Complain(file, OB_GetErrorString(code));
     return code == EC_OK;
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstddef>
 
 namespace orvane {
 namespace {
@@ -15,12 +16,32 @@ bool CrossSides(const StraightSide& a, const StraightSide& b, RealPoint& crossin
     return true;
 }
 
+// A long arm that noise has bent a little comes in pieces.
+std::vector<StraightSide> JoinStraightPieces(std::vector<StraightSide> sides) {
+    constexpr double kMostBend = 0.1;
+    for (std::size_t i = 0; i < sides.size() && sides.size() > 2;) {
+        const std::size_t next = (i + 1) % sides.size();
+        const RealPoint u = sides[i].Direction(), v = sides[next].Direction();
+        if (u.x * v.x + u.y * v.y < 0 || std::abs(u.x * v.y - u.y * v.x) > kMostBend) {
+            ++i;
+            continue;
+        }
+        const double length = sides[i].Length(), further = sides[next].Length();
+        sides[i].contact = (length * sides[i].contact + further * sides[next].contact) / (length + further);
+        sides[i].end = sides[next].end;
+        sides.erase(sides.begin() + static_cast<std::ptrdiff_t>(next));
+        if (next == 0) break;
+    }
+    return sides;
+}
+
 }  // namespace
 
-std::vector<SolidCorner> FindSolidCorners(const std::vector<StraightSide>& sides, double blobLength, float minRatio) {
-    constexpr double kLeastContact = 0.84, kLargestCosine = 0.5, kLeastBlobLength = 14;
-    constexpr double kLeastLongArm = 0.7, kLeastShortArm = 0.2, kRatioTolerance = 0.8;
+std::vector<SolidCorner> FindSolidCorners(const std::vector<StraightSide>& pieces, double blobLength, float minRatio) {
+    constexpr double kLeastContact = 0.62, kLargestCosine = 0.5, kLeastBlobLength = 14;
+    constexpr double kLeastLongArm = 0.6, kLeastShortArm = 0.2, kRatioTolerance = 0.8;
     std::vector<SolidCorner> corners;
+    const std::vector<StraightSide> sides = JoinStraightPieces(pieces);
     if (blobLength < kLeastBlobLength || sides.size() < 2) return corners;
     const double leastShortArm = minRatio > 0 ? kRatioTolerance * minRatio : kLeastShortArm;
     for (std::size_t i = 0; i < sides.size(); ++i) {

@@ -79,13 +79,22 @@ private:
 // What a connected flat area borders on.
 struct FlatArea {
     int inkContacts = 0, lightContacts = 0;
-    double greyRise = 0;  // how much lighter than the ink around it, over all ink contacts
+    double inkPixels = 0, lightPixels = 0;  // of the cells around it
+    double greyRise = 0;                    // how much lighter than the ink around it, over all ink contacts
 
     // Paper borders on cells that are lighter than their mean, a soft shadow on no ink, and a light module
     // inside ink rises sharply.
     bool IsHollow(int compensation) const {
         constexpr int kInkToLight = 3;
-        return inkContacts > 0 && inkContacts >= kInkToLight * lightContacts && greyRise < compensation * inkContacts;
+        return inkContacts > 0 && inkContacts >= kInkToLight * lightContacts && greyRise < compensation * inkContacts &&
+               IsInkBeyondNoise();
+    }
+
+    // Noise on paper makes as many dark pixels as light ones, but for chance.
+    bool IsInkBeyondNoise() const {
+        constexpr double kDeviations = 5;
+        const double excess = inkPixels - lightPixels;
+        return excess > 0 && excess * excess >= kDeviations * kDeviations * (inkPixels + lightPixels);
     }
 };
 
@@ -105,7 +114,10 @@ cv::Mat MarkFlatCells(const CellGrid& cells, bool& any) {
 }
 
 void AddContact(const Cell& flat, const Cell& neighbour, FlatArea& area) {
-    if (2 * neighbour.ink + neighbour.flat < neighbour.area) {
+    const int lightPixels = neighbour.area - neighbour.ink - neighbour.flat;
+    area.inkPixels += neighbour.ink;
+    area.lightPixels += lightPixels;
+    if (neighbour.ink < lightPixels) {
         ++area.lightContacts;
         return;
     }

@@ -106,6 +106,26 @@ TEST(Binarisation, HollowsAreFilledAndPaperStaysLight) {
     }
 }
 
+TEST(Binarisation, FillingTellsInkFromNoisyPaper) {
+    for (const double sigma : {2.0, 4.0, 6.0, 8.0, 12.0}) {
+        std::mt19937 random(5);
+        std::normal_distribution<double> noise(0, sigma);
+        OVMatrix page(600, 600, OVMatrix::k8U, 190), hollow, filled;
+        FillRect(page, 100, 100, 100, 100, 50);
+        for (int y = 0; y < 600; ++y) {
+            for (int x = 0; x < 600; ++x) page.ptr(y)[x] += static_cast<int>(std::lround(noise(random)));
+        }
+        ASSERT_TRUE(OV_ImageProcess::BinImgWithFillInnerSpace(page, hollow, 21, 21, 10, false));
+        ASSERT_TRUE(OV_ImageProcess::BinImgWithFillInnerSpace(page, filled, 21, 21, 10, true));
+        const auto inSquare = [](const OVMatrix& ink) { return CountValue(OVMatrix(ink, {100, 100, 100, 100}), 255); };
+        const auto onPaper = [&](const OVMatrix& ink) { return CountValue(ink, 255) - inSquare(ink); };
+        EXPECT_LE(onPaper(filled), onPaper(hollow) + 50) << sigma;
+        if (sigma <= 4) {
+            EXPECT_GE(inSquare(filled), 9900) << sigma;
+        }
+    }
+}
+
 TEST(Binarisation, FixedThresholdIncludesItsLevel) {
     const OVRef<OVMatrix> out = OV_ImageProcess::BinarizeImageByThresholdValue(MakeGrey({{99, 100, 101}}), 100);
     EXPECT_EQ(GetRowsOf(*out), (Rows{{255, 255, 0}}));

@@ -87,6 +87,22 @@ QRZone DrawZone(const std::string& text, const Look& look, std::vector<std::stri
     return CutZone(MakePicture(symbol, look, random), symbol.modules.cols, Upright::kAsItLies, {}, random);
 }
 
+// A linear code as localization sees it, uncut.
+QRZone DrawBars(const SymbolRequest& request, const Look& look) {
+    std::mt19937 random(5);
+    const SymbolPicture picture = MakePicture(DrawSymbol(request), look, random);
+    QRZone zone;
+    zone.grey = ToOVMatrix(picture.image);
+    zone.area = MakeOVRefOfObject<LVX_CodeArea>(picture.image.cols, picture.image.rows);
+    zone.area->formats.groups = BFG_LINEAR;
+    zone.area->moduleSize = static_cast<float>(picture.modulePixels);
+    OVQuadPoints vertices;
+    for (int i = 0; i < 4; ++i) vertices[i] = {cvRound(picture.corners[i].x), cvRound(picture.corners[i].y)};
+    zone.area->SetVertices(vertices);
+    zone.area->angle = zone.area->GetOrientationAngle(360);
+    return zone;
+}
+
 struct Picture {
     const char* name;
     Look look;
@@ -152,6 +168,49 @@ TEST(DeblurModeLoop, ThreadsReadTheSameCode) {
             EXPECT_EQ(barcode->payload.text, picture.name);
             EXPECT_LT(LargestCornerDistance(zone.corners, corners), std::max(2.5, zone.modulePixels / 2));
         }
+    }
+}
+
+TEST(DeblurModeLoop, ReadsBarsAmongAllLinearFormats) {
+    Look turned, blurred, uneven;
+    turned.degrees = 25;
+    blurred.blurModules = 0.5;
+    uneven.lightFallOff = 0.7;
+    Decoding decoding;
+    decoding.formats = BF_ONED;
+    for (const Picture& picture :
+         std::vector<Picture>{{"clean", {}}, {"turned", turned}, {"blurred", blurred}, {"uneven", uneven}}) {
+        for (const auto& [symbology, text, printed] : std::vector<std::array<const char*, 3>>{
+                 {"20", "Code 128", "Code 128"}, {"8", "CODE39", "CODE39"}, {"13", "400638133393", "4006381333931"}}) {
+            const QRZone zone = DrawBars({symbology, text, {}}, picture.look);
+            for (int threads : {1, 8}) {
+                decoding.threads = threads;
+                const OVRef<DecodeBarcodeObject> barcode = ZoneTree(zone, decoding).Decode();
+                ASSERT_TRUE(barcode) << picture.name << " " << text;
+                EXPECT_EQ(barcode->payload.text, printed) << picture.name;
+            }
+        }
+    }
+}
+
+// It may be a part of something longer: the result stands, but other modes have their try.
+TEST(DeblurModeLoop, BarsThatFillHalfTheirZoneDecideNothing) {
+    Look look;
+    look.marginModules = 60;
+    for (int widenedModules : {0, 55}) {
+        QRZone zone = DrawBars({"20", "half", {}}, look);
+        const int more = widenedModules * 4;
+        OVQuadPoints v = zone.area->GetVertices();
+        for (int i : {0, 3}) v[i].x -= more;
+        for (int i : {1, 2}) v[i].x += more;
+        zone.area->SetVertices(v);
+        Decoding decoding;
+        decoding.formats = BF_CODE_128;
+        ZoneTree tree(zone, decoding);
+        const OVRef<DecodeBarcodeObject> barcode = tree.Decode();
+        ASSERT_TRUE(barcode);
+        EXPECT_EQ(barcode->payload.text, "half");
+        EXPECT_EQ(tree.barcode->bestConfidence > 0, widenedModules == 0);
     }
 }
 

@@ -31,24 +31,30 @@ void MicroQRCodeReader::decode(OVRef<matrixcore::Result>& out, OVRef<OVMatrix> b
     for (size_t i = 0; i < candidates.size(); i++) {
         LogSampledModules(candidates[i]->GetBitMatrix(), "MICRO_QR_SAMPLE_IMAGE_%d.png", int(i));
     }
-
     for (const OVRef<LVXSamplerResult>& candidate : candidates) {
-        if (hints->skip) return;
-        const matrixcore::qrcode::Decoder decoder(mirrorMode, false);
-        const OVRef<matrixcore::DecoderResult> decoded =
-            matrixcore::qrcode::DecodeMicroQR(decoder, candidate->GetBitMatrix());
-        if (!decoded) continue;
-
-        LVXSamplerResult::Points corners = candidate->GetCornerPoints();
-        matrixcore::qrcode::ApplyMirroredCorrection(decoded->isMirroredSymbol(), corners);
-        out = matrixcore::MakeMatrixResult(*decoded, corners, BF_MICRO_QR, MathUtils::round(candidate->GetModuleSize()),
-                                           candidate->GetWidth(), candidate->GetHeight(), codeArea->GetAngle());
-        out->setConfidence(matrixcore::CombineLevelAndCodewordScore(
-            ScoreOfLevel(decoded->getECLevel()),
-            matrixcore::ScoreDecodedCodewords(*decoded, candidate->GetConfidence())));
-        out->setModuleMatrix(candidate->GetBitMatrix());
-        return;
+        if (hints->skip || DecodeCandidate(out, *candidate)) return;
     }
+    const OVRef<LVXSamplerResult> fitted =
+        SampleMicroQRByCorners(binaryImage, grayImage, moduleSamples, *codeArea, hints);
+    if (hints->skip || (fitted && DecodeCandidate(out, *fitted))) return;
+    const OVRef<LVXSamplerResult> small = SampleSmallMicroQR(grayImage, *codeArea, hints);
+    if (small) DecodeCandidate(out, *small);
+}
+
+bool MicroQRCodeReader::DecodeCandidate(OVRef<matrixcore::Result>& out, const LVXSamplerResult& candidate) const {
+    const matrixcore::qrcode::Decoder decoder(mirrorMode, false);
+    const OVRef<matrixcore::DecoderResult> decoded =
+        matrixcore::qrcode::DecodeMicroQR(decoder, candidate.GetBitMatrix());
+    if (!decoded) return false;
+
+    LVXSamplerResult::Points corners = candidate.GetCornerPoints();
+    matrixcore::qrcode::ApplyMirroredCorrection(decoded->isMirroredSymbol(), corners);
+    out = matrixcore::MakeMatrixResult(*decoded, corners, BF_MICRO_QR, MathUtils::round(candidate.GetModuleSize()),
+                                       candidate.GetWidth(), candidate.GetHeight(), codeArea->GetAngle());
+    out->setConfidence(matrixcore::CombineLevelAndCodewordScore(
+        ScoreOfLevel(decoded->getECLevel()), matrixcore::ScoreDecodedCodewords(*decoded, candidate.GetConfidence())));
+    out->setModuleMatrix(candidate.GetBitMatrix());
+    return true;
 }
 
 }  // namespace orvane::lvx

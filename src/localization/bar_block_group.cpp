@@ -6,8 +6,8 @@
 
 #include "localization/locators/bar_line_geometry.h"
 #include "platform/base/mathutils.h"
-#include "platform/base/ovquad.h"
 #include "platform/base/ovlog.h"
+#include "platform/base/ovquad.h"
 
 namespace orvane::lvx {
 namespace {

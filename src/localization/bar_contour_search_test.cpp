@@ -6,8 +6,10 @@
 #include <string>
 #include <utility>
 
+#include "platform/imaging/ov_image_process.h"
 #include "settings/barcode_format.h"
 #include "testing/binary_picture.h"
+#include "testing/qr_zone.h"
 #include "testing/symbol_picture.h"
 
 namespace orvane::lvx {
@@ -64,6 +66,52 @@ TEST(BarContourSearch, BoundsEveryKindOfBarsWithinAModule) {
                 if (c.group == BFG_PDF417) EXPECT_NEAR(zone->moduleSize, pixels, 0.25 * pixels);
             }
         }
+    }
+}
+
+// Thin bars between wide ones come out frayed, like the columns of a stacked code.
+TEST(BarContourSearch, KeepsALinearCodeWithFrayedBarsWhole) {
+    constexpr int kBars = 24, kPitch = 12, kHeight = 120;
+    auto binary = MakeOVRefOfObject<OVMatrix>(300, 400, OVMatrix::k8U);
+    for (int y = 0; y < 300; ++y) std::fill_n(binary->ptr(y), 400, uint8_t{0});
+    OVContourImg contours(binary, INT_MAX, nullptr, 1);
+    contours.formatMask = kFormats;
+    for (int i = 0; i < kBars; ++i) {
+        const int x = 50 + i * kPitch;
+        CodeConnBlock bar;
+        bar.vertices = {{{x, 80}, {x + 5, 80}, {x + 5, 80 + kHeight}, {x, 80 + kHeight}}};
+        bar.centre = {x + 2, 80 + kHeight / 2};
+        bar.longSide = kHeight;
+        bar.shortSide = 6;
+        bar.sideAngleOffset = -1;
+        if (i % 3 == 1) {  // one straight side was seen, its angle is that of the side
+            bar.sideIndex = 3;
+            bar.angle = 90;
+        }
+        contours.linearPdf417Blocks.push_back(bar);
+    }
+    const auto index = MakeOVRefOfObject<OVSpatialIndexOfPolygons>(300, 400, 4);
+    index->InsertBlocksToSpatialIndex(contours.linearPdf417Blocks, 1, nullptr);
+    Zones zones;
+    LocateLinearAndPostalByContours(contours, zones, index);
+    ASSERT_EQ(zones.size(), 1u);
+    EXPECT_TRUE(zones[0]->formats.HasAnyFormat(BFG_LINEAR));
+    EXPECT_NEAR(zones[0]->GetOrientationLength(), (kBars - 1) * kPitch, 8);
+}
+
+// Noise lengthens the contours of large bars as the steps of MicroPDF417 do.
+TEST(BarContourSearch, TakesNoisyPDF417ForWhatItIs) {
+    std::mt19937 random(TestSeed(5));
+    for (const double degrees : {45, 135}) {
+        const Look look{
+            .modulePixels = 12, .degrees = degrees, .blurModules = 0.3, .lightFallOff = 0.4, .noiseSigma = 6};
+        const SymbolPicture picture = MakePicture(DrawSymbol({"55", "Text for PDF417", {}}), look, random);
+        const auto binary = MakeOVRefOfObject<OVMatrix>();
+        ASSERT_TRUE(OV_ImageProcess::BinImgWithFillInnerSpace(*ToOVMatrix(picture.image), *binary, 0, 0, 10, true));
+        const Zones zones = Locate(binary, kFormats | BF_MICRO_PDF417);
+        const LVX_CodeArea* zone = FindZone(zones, picture.corners, picture.modulePixels);
+        ASSERT_TRUE(zone) << degrees;
+        EXPECT_TRUE(zone->formats.HasAnyFormat(BFG_PDF417)) << degrees;
     }
 }
 

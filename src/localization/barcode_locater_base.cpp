@@ -1,6 +1,10 @@
 #include "localization/barcode_locater_base.h"
 
+#include <algorithm>
+
+#include "main/lvx_barcodezoneformatdetection/bound_judge.h"
 #include "main/lvx_barcodezoneformatdetection/code_area_bound_detector.h"
+#include "main/lvx_barcodezoneformatdetection/code_area_edge_set.h"
 #include "platform/base/ovlog.h"
 #include "settings/mode_values.h"
 
@@ -13,19 +17,51 @@ bool DP_BarcodeLocaterBase::IsOutsideDecodedBarcodes(LVX_CodeArea*) { return tru
 
 bool DP_BarcodeLocaterBase::DetectCodeBound(OVRef<LVXCodeAreaUnit> unit, uint32_t* status, OVRef<OVMatrix> image) {
     LVX_CodeArea& area = *unit->codeArea;
-    const OVRef<OVMatrix> binary = area.sourceImage ? area.sourceImage : image;
-    if (!binary) return false;
-    // The direct scan finds all four edges of a DataMatrix by its patterns.
-    bool isFound = area.formats.IsFormat(BFG_DATAMATRIX) && area.localizationMode == LM_SCAN_DIRECTLY;
-    if (!isFound) {
-        CodeAreaEdgeSet edges(&area);
-        CodeAreaBoundDetector detector(&edges, binary.get(), image.get(), zoneTransform.get(), formatIds, taskSetting,
-                                       contourImage);
-        isFound = detector.DetectBound(*status);
+    *status = 0;
+    // The direct scan has fitted such zones already.
+    bool isCode = area.formats.IsFormat(BFG_DATAMATRIX) && area.localizationMode == LM_SCAN_DIRECTLY;
+    if (!isCode && area.sourceImage) {
+        CodeAreaEdgeSet edgeSet(&area);
+        isCode = CodeAreaBoundDetector(&edgeSet, area.sourceImage.get(), image.get(), zoneTransform.get(), formatIds,
+                                       taskSetting, contourImage)
+                     .DetectBound(*status);
     }
-    if (AllowLogging(9, LOG_MODE_TEXT))
-        OVLog::m_instance.WriteTextLog(9, "DetectedCodeBound %s", area.ToText().c_str());
-    return isFound;
+    OVLog::m_instance.WriteTextLog(9, "DetectedCodeBound %s", area.ToText().c_str());
+    return isCode;
+}
+
+void CheckQrOrMicroQr(LVX_CodeArea& area, int scoreThreshold) {
+    constexpr uint32_t kAnyQr = BFG_QR | BFG_MICRO_QR;
+    constexpr float kMostUnequalEdges = 1.5f, kLargestMicroQr = 2.65f;  // sides of the finder pattern
+    if (!area.formats.HasAnyFormat(kAnyQr)) return;
+    for (int i = 0; i < 4; ++i) {
+        const auto [shorter, longer] =
+            std::minmax({area.GetEdges()[i].GetRealLength(), area.GetEdges()[(i + 1) % 4].GetRealLength()});
+        if (shorter == 0 || longer > kMostUnequalEdges * shorter) return area.formats.RemoveFormats(kAnyQr);
+    }
+
+    float largestShare = 0;
+    const FinderPatternRecord* best = nullptr;
+    bool hasPattern = false;
+    for (const FinderPatternRecord& pattern : area.finderPatterns) {
+        if (pattern.score < 0) continue;
+        largestShare = std::max(largestShare, MeasureFinderShare(area, pattern));
+        hasPattern = hasPattern || pattern.score > scoreThreshold;
+        if (pattern.score > (best ? best->score : 0)) best = &pattern;
+    }
+    if (!hasPattern) return area.formats.RemoveFormats(kAnyQr);
+
+    if (largestShare * kLargestMicroQr <= 1) return area.formats.RemoveFormats(BFG_MICRO_QR);
+    area.formats.RemoveFormats(BFG_QR);
+    if (!area.formats.HasAnyFormat(BFG_MICRO_QR) || !best) return;
+
+    const OVQuadPoints& vertices = area.GetVertices();
+    const OVPoint_<int> centre(static_cast<int>(best->centreX), static_cast<int>(best->centreY));
+    const auto nearest = std::min_element(vertices.begin(), vertices.end(), [&centre](const auto& a, const auto& b) {
+        return a.DistanceTo(centre) < b.DistanceTo(centre);
+    });
+    area.ReorderVertices(static_cast<int>(nearest - vertices.begin()));
+    area.SetAngle(area.GetOrientationAngle(360));
 }
 
 }  // namespace orvane::lvx

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "localization/immediate_decoding.h"
 #include "localization/localization_modes.h"
 #include "pipeline/function_log.h"
 #include "platform/base/errorcodes.h"
@@ -73,6 +74,10 @@ DP_CandidateBarcodeZones::DP_CandidateBarcodeZones(const DP_CandidateBarcodeZone
 }
 
 DP_CandidateBarcodeZones::~DP_CandidateBarcodeZones() = default;
+
+bool DP_CandidateBarcodeZones::IsOutsideDecodedBarcodes(LVX_CodeArea* area) {
+    return !decoderRecord || IsOutsidePublishedBarcodes(*decoderRecord, *area);
+}
 
 void DP_CandidateBarcodeZones::PrepareInputs() {
     const auto compute = [](const auto& step) {

@@ -29,6 +29,8 @@ public:
     // A zone from outside; the matrix maps the source image to the coordinates of its location.
     int AddZone(const CCandidateBarcodeZone& zone, const double matrix[9]);
 
+    bool IsOutsideDecodedBarcodes(LVX_CodeArea* area) override;
+
     const LocalizationModeSetting* modeSetting;
     uint64_t formats;  // public mask
     OVRef<DP_ProcessContour> contourStep;

@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "localization/connected_blocks_mode.h"
+#include "localization/statistics_mode.h"
 #include "settings/mode_values.h"
 
 namespace orvane::lvx {
@@ -10,6 +11,7 @@ namespace orvane::lvx {
 const LocalizationModeEntry& FindLocalizationMode(int mode) {
     static const std::vector<LocalizationModeEntry> modes = {
         {LM_CONNECTED_BLOCKS, LocateByConnectedBlocks, ZoneInput::kContours},
+        {LM_STATISTICS, LocateByStatistics, ZoneInput::kTextRemoved},
     };
     static const LocalizationModeEntry findsNothing;
     for (const LocalizationModeEntry& entry : modes) {

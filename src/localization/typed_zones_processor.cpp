@@ -1,7 +1,11 @@
 #include "localization/typed_zones_processor.h"
 
+#include "localization/boundary_search.h"
+#include "localization/immediate_decoding.h"
+#include "localization/mode_helpers.h"
 #include "pipeline/function_log.h"
 #include "platform/base/errorcodes.h"
+#include "platform/imaging/ov_transform.h"
 
 namespace orvane::lvx {
 
@@ -42,8 +46,16 @@ void DP_TypedBarcodeZones::ReleaseInputs() {
     textRemovedStep.Reset();
 }
 
-bool DP_TypedBarcodeZones::DetectCodeBound(OVRef<LVXCodeAreaUnit> unit, uint32_t* status, OVRef<OVMatrix> image) {
-    return DP_BarcodeLocaterBase::DetectCodeBound(unit, status, image);
+bool DP_TypedBarcodeZones::IsOutsideDecodedBarcodes(LVX_CodeArea* area) {
+    return !decoderRecord || IsOutsidePublishedBarcodes(*decoderRecord, *area);
+}
+
+void DP_TypedBarcodeZones::EnsureZoneTransform() {
+    const DP_CommonBase* zoneStep = transformedGrayStep.get();
+    if (!zoneStep) zoneStep = textureDetectStep.get();
+    if (zoneTransform || !zoneStep) return;
+    zoneTransform = zoneStep->GetTransformMatToSection();
+    OVTransform::AddPrespectiveMatToOperateMat(*zoneTransform, *GetTransformMatFromSection());
 }
 
 void DP_TypedBarcodeZones::CalcEntityData() {
@@ -57,14 +69,30 @@ void DP_TypedBarcodeZones::CalcEntityData() {
     const OVRef<DP_CandidateBarcodeZones::List> zones = parent->GetEntityData(true);
     if (!zones || zones->empty()) return;
 
+    if (textRemovedStep) {
+        const OVRef<ContourImgAndTextFilter> filtered = textRemovedStep->GetEntityData(true);
+        if (filtered) contourImage = filtered->GetContourImgBeforeTextErased();
+    } else if (parent->contourStep) {
+        contourImage = parent->contourStep->GetEntityData(true);
+    }
+    EnsureZoneTransform();
+
+    const OVRef<OVMatrix> sectionTransform = parent->GetTransformMatFromSection();
+    const BoundarySearchImages images{decoderRecord ? decoderRecord->textureRemovedBinaryImage : nullptr,
+                                      transformedGrayStep ? transformedGrayStep->GetEntityData(false) : nullptr,
+                                      sectionTransform.get()};
+    CodeAreaUnits accepted, lowConfidence;
+    FindBoundaryBySuspectedArea(*this, *zones, images, accepted, lowConfidence);
+    parent->RemoveAllItems();
+
     const auto info = MakeOVRefOfObject<OVRegionImageInfo>(zoneImage, GetValueOfTransMatFromOriginalImage());
     const int grayscaleMode = decoderRecord ? decoderRecord->grayscaleTransformationMode : 0;
-    for (const OVRef<LVX_CodeArea>& zone : *zones) {
-        uint32_t status = 0;
-        if (!DetectCodeBound(MakeOVRefOfObject<LVXCodeAreaUnit>(zone), &status, zoneImage)) continue;
-        barcodes->push_back(MakeOVRefOfObject<LocalizedBarcodeObject>(*zone, formatIds, info, grayscaleMode));
+    for (const CodeAreaUnits* units : {&accepted, &lowConfidence}) {
+        for (const OVRef<LVXCodeAreaUnit>& unit : *units) {
+            barcodes->push_back(MakeOVRefOfObject<LocalizedBarcodeObject>(*unit->codeArea, GetRemainingFormats(*this),
+                                                                          info, grayscaleMode));
+        }
     }
-    parent->RemoveAllItems();
 }
 
 int DP_TypedBarcodeZones::AddElement(const intermediate_results::CLocalizedBarcodeElement* element,
@@ -74,6 +102,7 @@ int DP_TypedBarcodeZones::AddElement(const intermediate_results::CLocalizedBarco
         if (!parent || !parent->GetEntityData(true)) return EC_NULL_ARGUMENT;
         InheritTransformMat(*parent);
         zoneImage = parent->zoneImage;
+        EnsureZoneTransform();
         SetEntityData(MakeOVRefOfObject<List>());
     }
     OVRef<LocalizedBarcodeObject> object;

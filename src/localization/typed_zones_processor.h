@@ -39,9 +39,20 @@ public:
     OVRef<DP_TextFilteringImage> textRemovedStep;
     OVRef<OVMatrix> zoneImage;  // of the candidate zones
 
+    bool IsOutsideDecodedBarcodes(LVX_CodeArea* area) override;
+
 protected:
     void CalcEntityData() override;
     void ReleaseInputs() override;
+
+private:
+    struct ZonePicture;
+    void EnsureZoneTransform();
+    int GetBlockSizeFor(const LVX_CodeArea& area) const;
+    OVRef<OVMatrix> GetFullScaleGray(LVX_CodeArea& area) const;
+    bool BinarizeZone(const LVX_CodeArea& area, const OV_Quad& zone, ZonePicture& picture) const;
+    bool DrawZoneUpright(LVX_CodeArea& area, const OV_Quad& zone, float enlargement, ZonePicture& picture) const;
+    bool ClassifyOnPicture(LVX_CodeArea& area, const ZonePicture& picture, float enlargement) const;
 };
 
 }  // namespace orvane::lvx

@@ -1,7 +1,9 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <limits>
 
+#include "oned/add_on_text.h"
 #include "oned/oned_decoder_base.h"
 #include "platform/base/ovstatisticalindicator.h"
 #include "settings/format_specification.h"
@@ -18,7 +20,8 @@ bool RunsRightToLeft(const LVXOnedRowDecoder& row) { return row.mStartPoint.x > 
 // Looks along the rows for the wide space between an EAN/UPC code and its add-on.
 class AddOnGap {
 public:
-    AddOnGap(const LVXOnedDecoderBase& decoder, bool isTwoDigits) : mDecoder(decoder), mIsTwoDigits(isTwoDigits) {}
+    AddOnGap(LVXOnedDecoderBase& decoder, bool isTwoDigits)
+        : mDecoder(decoder), mIsTwoDigits(isTwoDigits), mIsSymbolRead(decoder.IsSequenceComplete()) {}
 
     // The x of the space; -1 when too few rows have one, or none in common.
     int Find() {
@@ -67,24 +70,44 @@ private:
     }
 
     void CollectCentres() {
-        constexpr int kMarginElements = 4;
         constexpr float kSmallModule = 1.8f;
         const bool isWanted = IsAddOnWanted(mDecoder.mHints);
         const float least = (!isWanted && mModule < kSmallModule ? 8 : 5) * mModule;
-        const int limit = isWanted ? static_cast<int>(mModule * 20) : INT32_MAX;
+        const float limit = isWanted ? std::floor(mModule * 20) : std::numeric_limits<float>::max();
         for (const OVRef<LVXOnedRowDecoder>& row : mDecoder.mScanRows) {
             if (row->mUnitList.size() < 2) continue;
             ++mRowCount;
-            const int last = static_cast<int>(row->mElements.size()) - 1 - kMarginElements;
-            for (int i = kMarginElements; i <= last; ++i) {
-                const SegmentInfo& element = row->mElements[i];
-                if (element.colour != 0 || element.length < least || element.length >= limit) continue;
-                const int half = element.length / 2;
-                mCentres.push_back(std::max(element.startX + (RunsRightToLeft(*row) ? -half : half), 0));
-                break;
-            }
+            const int centre = FindGap(*row, least, limit);
+            if (centre >= 0) mCentres.push_back(centre);
         }
         std::sort(mCentres.begin(), mCentres.end());
+    }
+
+    int FindGap(const LVXOnedRowDecoder& row, float least, float limit) const {
+        constexpr int kMarginElements = 4;
+        if (!mIsSymbolRead) least = std::max(least, GetWidestSpaceOfSymbol(row));
+        const int last = static_cast<int>(row.mElements.size()) - 1 - kMarginElements;
+        for (int i = kMarginElements; i <= last; ++i) {
+            const SegmentInfo& element = row.mElements[i];
+            if (element.colour != 0 || element.length < least || element.length >= limit) continue;
+            const int half = element.length / 2, centre = element.startX + (RunsRightToLeft(row) ? -half : half);
+            if (centre >= 0 && !(mIsSymbolRead && IsInSymbol(row, centre))) return centre;
+        }
+        return -1;
+    }
+
+    // Modules that are measured too narrow make a wide space of the symbol look like the gap behind it.
+    static bool IsInSymbol(const LVXOnedRowDecoder& row, int x) {
+        const auto [left, right] = std::minmax(row.mStartPoint.x, row.mEndPoint.x);
+        return x > left && x < right;
+    }
+    static float GetWidestSpaceOfSymbol(const LVXOnedRowDecoder& row) {
+        constexpr float kMargin = 1.25f;
+        int widestBar = 0;
+        for (const SegmentInfo& element : row.mElements) {
+            if (element.colour == 255) widestBar = std::max(widestBar, element.length);
+        }
+        return kMargin * widestBar;
     }
 
     int FindCommonCentre() const {
@@ -102,7 +125,7 @@ private:
     }
 
     const LVXOnedDecoderBase& mDecoder;
-    bool mIsTwoDigits;
+    bool mIsTwoDigits, mIsSymbolRead;
     float mModule = 0;
     int mRowCount = 0;          // that may have a gap
     std::vector<int> mCentres;  // of the gaps, ascending
@@ -125,9 +148,8 @@ OV_LineSegmentEnhanced EndSideOf(const matrixcore::Result& result) {
 
 // One result for both, around both.
 void Merge(matrixcore::Result& result, const OVRef<matrixcore::Result>& addOn) {
-    constexpr char kSeparator = '-';
     constexpr int kGapModules = 7;
-    if (result.text.find(kSeparator) != std::string::npos) return;
+    if (result.text.find(kAddOnSeparator) != std::string::npos) return;
     result.setAttachedObjects({MakeOVRefOfObject<matrixcore::Result>(result), addOn});
 
     if (result.resultPoints.size() >= 4 && addOn->resultPoints.size() >= 4) {
@@ -139,12 +161,7 @@ void Merge(matrixcore::Result& result, const OVRef<matrixcore::Result>& addOn) {
                 MakeOVRefOfObject<matrixcore::ResultPoint>(side.GetVertex(i).x, side.GetVertex(i).y);
         }
     }
-    result.setText(result.text + kSeparator + addOn->text);
-    std::string digits = result.text;
-    std::erase(digits, kSeparator);
-    OVRef<OVArray<unsigned char>> bytes;
-    StringToByteArray(digits, bytes);
-    result.setRawBytes(bytes);
+    SetTextWithAddOn(result, result.text + kAddOnSeparator + addOn->text);
     result.setWidth(result.getWidth() + kGapModules * result.getModuleSize() + addOn->getWidth());
     result.setConfidence(addOn->getConfidence());
 }

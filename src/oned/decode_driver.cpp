@@ -19,6 +19,15 @@ void ChooseRowFormat(LVXOnedDecoderBase& decoder) {
     }
 }
 
+// A Code 128 read from its wrong end may pass for another text, with a confidence that no setting accepts. Such a
+// result doesn't keep the code from being read the right way round.
+bool IsSure(const LVXOnedDecoderBase& decoder, const matrixcore::Result& result) {
+    constexpr int kUsualLeastConfidence = 30;
+    const LVX_BarcodeFormatSpecification* specification = decoder.GetFormatSpecification();
+    const int least = specification ? specification->GetMinResultConfidence() : kUsualLeastConfidence;
+    return result.getConfidence() >= least;
+}
+
 // The passes of one decoder, each stricter or looser than the one before.
 class DecodePasses {
 public:
@@ -27,6 +36,7 @@ public:
 
     OVRef<matrixcore::Result> Run(const unsigned directions[2], bool& isReversed) {
         const int rounds = mMayLackEnds ? 2 : 1;
+        OVRef<matrixcore::Result> unsure;
         for (int round = 0; round < rounds; ++round) {
             mDecoder.mNoStartStop = round > 0;
             for (int i = 0; i < 2; ++i) {
@@ -35,12 +45,17 @@ public:
                 if (i == 1) RelaxThresholds(round);
                 isReversed = directions[i] == 1;
                 const OVRef<matrixcore::Result> result = RunPass(isReversed);
-                if (result) return result;
-                if (mFormat & BF_GS1_DATABAR) mDecoder.AssembleSegments(isReversed);
+                if (result && ((mFormat & kWithAddOnSearch) || IsSure(mDecoder, *result))) return result;
+                if (result) {
+                    if (!unsure || unsure->getConfidence() < result->getConfidence()) unsure = result;
+                } else if (mFormat & BF_GS1_DATABAR) {
+                    mDecoder.AssembleSegments(isReversed);
+                }
+                mDecoder.mBarcodeFormat = mFormat;  // a text may have changed it
             }
             if (mFormat & kWithAddOnSearch) break;
         }
-        return {};
+        return unsure;
     }
 
     OVRef<matrixcore::Result> RunPass(bool isReversed) {

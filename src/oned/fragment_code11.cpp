@@ -88,11 +88,15 @@ class LVXCode11FragmentDecoder final : public LVXIFragmentDecoder {
         moduleCounts.clear();
         SequenceReader reader(*decoder, choices, moduleCounts);
         if (!reader.HasCharacters()) return false;
-        reader.AppendModules(reader.GetStart(), kElements);
+        const auto append = [&](const OnedPattern& character) {
+            reader.AppendModules(character, kElements);
+            moduleCounts.push_back(1);  // the gap behind it
+        };
+        append(reader.GetStart());
         for (int position = 1; position <= reader.GetCharacterCount(); ++position) {
             const OnedPattern* character = reader.Read(position);
             if (!character) return false;
-            reader.AppendModules(*character, kElements);
+            append(*character);
             text += static_cast<char>(character->mText[0]);
         }
         if (!VerifyCheckCharacters(decoder, text, 0) || reader.GetLowestScore() < kLeastLowest) {

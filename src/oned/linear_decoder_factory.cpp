@@ -5,7 +5,7 @@ namespace {
 
 OVRef<LVXOnedDecoderBase> MakeDecoder(uint64_t formats, LVX_CodeArea* codeArea) {
     constexpr uint64_t kPlainFormats =
-        BF_ONED | BF_GS1_DATABAR_LIMITED | kAddOnFormats | BF_TELEPEN | BF_TELEPEN_NUMERIC;
+        BF_ONED | BF_CODE_32 | BF_GS1_DATABAR_LIMITED | kAddOnFormats | BF_TELEPEN | BF_TELEPEN_NUMERIC;
     if ((formats & kPlainFormats) || formats == BF_NONSTANDARD_BARCODE || formats == BF_MATRIX_25) {
         return MakeOVRefOfObject<LVXOnedDecoder>(codeArea);
     }

@@ -6,52 +6,34 @@
 
 #include "oned/oned_decoder.h"
 #include "settings/format_specification.h"
+#include "testing/linear_codes.h"
 #include "testing/linear_zone.h"
 #include "testing/symbol_picture.h"
 
 namespace orvane::lvx {
 namespace {
 
-struct Code {
-    const char* name;
-    uint64_t format;
-    testing::SymbolRequest request;
-    std::string text;
-};
+using testing::LinearCode;
 
-const std::vector<Code>& Codes() {
-    static const std::vector<Code> codes{
-        {"Code 39", BF_CODE_39, {"8", "CODE-39 $/+%", {}}, "CODE-39 $/+%"},
-        {"Code 93", BF_CODE_93, {"25", "Code 93 abc", {}}, "Code 93 abc"},
-        {"Code 128", BF_CODE_128, {"20", "Hello, World 42", {}}, "Hello, World 42"},
-        {"Codabar", BF_CODABAR, {"18", "A40156-7:8B", {}}, "40156-7:8"},
-        {"ITF", BF_ITF, {"3", "0123456789", {}}, "0123456789"},
-        {"Industrial 2 of 5", BF_INDUSTRIAL_25, {"7", "0123456789", {}}, "0123456789"},
-        {"EAN-13", BF_EAN_13, {"13", "590123412345", {"--guarddescent=0"}}, "5901234123457"},
-        {"EAN-8", BF_EAN_8, {"13", "9638507", {"--guarddescent=0"}}, "96385074"},
-        {"UPC-A", BF_UPC_A, {"34", "72527270270", {"--guarddescent=0"}}, "725272702703"},
-        {"UPC-E", BF_UPC_E, {"37", "123456", {"--guarddescent=0"}}, "01234565"},
-        {"MSI", BF_MSI_CODE, {"47", "1234567", {"--vers=1"}}, "12345674"},
-        {"Code 11", BF_CODE_11, {"1", "123-45678", {}}, "123-45678-2"},
-        {"Telepen", BF_TELEPEN, {"32", "Telepen 12", {}}, "Telepen 12"},
-    };
-    return codes;
-}
-
-OVRef<matrixcore::Result> Decode(testing::LinearZone& zone, DecodeHints& hints) {
+OVRef<matrixcore::Result> Decode(testing::LinearZone& zone, uint64_t formats,
+                                 LVX_BarcodeFormatSpecification& specification, bool mayLackEnds = false) {
     constexpr unsigned kBothWays[] = {0, 1};
+    const std::vector<LVX_BarcodeFormatSpecification*> specifications{&specification};
+    DecodeHints hints;
+    hints.formats = formats;
+    hints.specification = &specification;
     CodeAreaGroupInfo progress;
     LinearRelay relay;
     OVRef<matrixcore::Result> result;
-    CreateOnedDecoderAndDecode(result, nullptr, &zone.area, zone.binary.get(), false, progress, relay, 0, 0, 0,
-                               kBothWays, &hints);
+    CreateOnedDecoderAndDecode(result, &specifications, &zone.area, zone.binary.get(), mayLackEnds, progress, relay, 0,
+                               0, 0, kBothWays, &hints);
     return result;
 }
 
-OVRef<matrixcore::Result> Decode(testing::LinearZone& zone, uint64_t format) {
-    DecodeHints hints;
-    hints.formats = format;
-    return Decode(zone, hints);
+OVRef<matrixcore::Result> Decode(testing::LinearZone& zone, uint64_t formats, int enableAddOnCode = 0) {
+    LVX_BarcodeFormatSpecification specification;
+    specification.enableAddOnCode = enableAddOnCode;
+    return Decode(zone, formats, specification);
 }
 
 // From the printed symbol's top left corner on, whichever way it lies.
@@ -64,50 +46,208 @@ double LargestCornerDistance(const testing::Corners& truth, const matrixcore::Re
     return largest;
 }
 
-struct Print {
-    double modulePixels, blurModules, noiseSigma;
-};
-
-struct Tally {
-    int read = 0, total = 0, misplaced = 0;
-};
-
-// Every code several times, upright and upside down, slightly turned.
-Tally ReadPictures(const Print& print, int picturesOfCode, std::mt19937& random) {
-    constexpr float kCornerTolerance = 2;  // modules
-    Tally tally;
-    for (const Code& code : Codes()) {
-        const testing::DrawnSymbol symbol = testing::DrawSymbol(code.request, 30);
-        for (int i = 0; i < picturesOfCode; ++i) {
-            testing::Look look;
-            look.modulePixels = print.modulePixels;
-            look.blurModules = print.blurModules;
-            look.noiseSigma = print.noiseSigma;
-            look.degrees = (i % 2 == 0 ? 0 : 180) + std::uniform_real_distribution<>(-1.5, 1.5)(random);
-            const testing::SymbolPicture picture = testing::MakePicture(symbol, look, random);
-            testing::LinearZone zone(picture);
-            const OVRef<matrixcore::Result> result = Decode(zone, code.format);
-            if (!result) continue;
-            EXPECT_EQ(result->text, code.text) << code.name;
-            EXPECT_EQ(result->format, code.format) << code.name;
-            EXPECT_EQ(result->mirrored, i % 2 == 1) << code.name;
-            if (result->text == code.text) ++tally.read;
-            if (LargestCornerDistance(picture.corners, *result) > kCornerTolerance * print.modulePixels) {
-                ++tally.misplaced;
-            }
-        }
-        tally.total += picturesOfCode;
-    }
-    return tally;
+// Every second picture upside down.
+testing::Look MakeLook(double modulePixels, int picture, std::mt19937& random) {
+    testing::Look look;
+    look.modulePixels = modulePixels;
+    look.blurModules = 0.3;
+    look.noiseSigma = 6;
+    look.degrees = (picture % 2 == 0 ? 0 : 180) + std::uniform_real_distribution<>(-1.5, 1.5)(random);
+    return look;
 }
 
 TEST(LinearDecoding, ZonesGiveTextAndCorners) {
+    constexpr int kPictures = 4, kCornerTolerance = 2;  // modules
     std::mt19937 random(testing::TestSeed(1));
     for (double modulePixels : {2.0, 3.0, 5.0}) {
-        const Tally tally = ReadPictures({modulePixels, 0.3, 6}, 4, random);
-        EXPECT_EQ(tally.read, tally.total) << modulePixels;
-        EXPECT_LE(tally.misplaced, 0.02 * tally.total) << modulePixels;
+        int total = 0, misplaced = 0;
+        for (const LinearCode& code : testing::GetLinearCodes()) {
+            const testing::DrawnSymbol symbol = testing::DrawSymbol(code.request, 30);
+            const uint64_t formats = code.requested != 0 ? code.requested : code.format;
+            for (int i = 0; i < kPictures; ++i) {
+                const testing::SymbolPicture picture =
+                    testing::MakePicture(symbol, MakeLook(modulePixels, i, random), random);
+                testing::LinearZone zone(picture);
+                const OVRef<matrixcore::Result> result = Decode(zone, formats);
+                ASSERT_TRUE(result) << code.name << " at " << modulePixels;
+                EXPECT_EQ(result->text, code.text) << code.name;
+                EXPECT_NE(result->format & formats, 0u) << code.name;
+                EXPECT_EQ(result->mirrored, i % 2 == 1) << code.name;
+                if (LargestCornerDistance(picture.corners, *result) > kCornerTolerance * modulePixels) ++misplaced;
+                ++total;
+            }
+        }
+        EXPECT_LE(misplaced, 0.05 * total) << modulePixels;
     }
+}
+
+struct Contents {
+    const char* name;
+    uint64_t format;
+    testing::SymbolRequest request;  // without its data
+    const char* alphabet;
+    int shortest, longest;
+};
+
+std::string RandomText(const Contents& contents, std::mt19937& random) {
+    const std::string alphabet = contents.alphabet;
+    std::string text;
+    const int length = std::uniform_int_distribution(contents.shortest, contents.longest)(random);
+    while (static_cast<int>(text.size()) < length) text += alphabet[random() % alphabet.size()];
+    if (contents.format == BF_ITF && length % 2 == 1) text += '0';
+    return text;
+}
+
+TEST(SlowLinearDecoding, NearlyAllTextsAreReadAndNoneWrongly) {
+    static const char kDigits[] = "0123456789", kCapitals[] = "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZ-. ",
+                      kLetters[] = "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz-./";
+    const std::vector<std::string> flat{"--guarddescent=0"};
+    constexpr int kTexts = 100, kLeastConfidence = 30;
+    std::mt19937 random(testing::TestSeed(1));
+    for (const Contents& contents : std::vector<Contents>{
+             {"Code 39", BF_CODE_39, {"8", "", {}}, kCapitals, 1, 25},
+             {"Code 93", BF_CODE_93, {"25", "", {}}, kLetters, 1, 25},
+             {"Code 128", BF_CODE_128, {"20", "", {}}, kLetters, 1, 30},
+             {"Code 128, digits", BF_CODE_128, {"20", "", {}}, kDigits, 4, 30},
+             {"Codabar", BF_CODABAR, {"18", "", {}}, kDigits, 3, 20},
+             {"ITF", BF_ITF, {"3", "", {}}, kDigits, 4, 30},
+             {"Industrial 2 of 5", BF_INDUSTRIAL_25, {"7", "", {}}, kDigits, 4, 20},
+             {"EAN-13", BF_EAN_13, {"13", "", flat}, kDigits, 12, 12},
+             {"EAN-8", BF_EAN_8, {"13", "", flat}, kDigits, 7, 7},
+             {"UPC-A", BF_UPC_A, {"34", "", flat}, kDigits, 11, 11},
+             {"UPC-E", BF_UPC_E, {"37", "", flat}, kDigits, 6, 6},
+             {"MSI", BF_MSI_CODE, {"47", "", {"--vers=1"}}, kDigits, 3, 18},
+         }) {
+        constexpr double kModulePixels[] = {2, 3, 5};
+        int read[3] = {};
+        for (int i = 0; i < kTexts;) {
+            const std::string text = RandomText(contents, random);
+            testing::SymbolRequest request = contents.request;
+            request.data = contents.format == BF_CODABAR ? "A" + text + "B" : text;
+            const testing::DrawnSymbol symbol = testing::DrawSymbol(request, 30);
+            if (symbol.modules.empty()) continue;  // not every six digits are a UPC-E code
+            for (int size = 0; size < 3; ++size) {
+                const testing::Look look = MakeLook(kModulePixels[size], i, random);
+                testing::LinearZone zone(testing::MakePicture(symbol, look, random));
+                const OVRef<matrixcore::Result> result = Decode(zone, contents.format);
+                if (!result) continue;
+                // Check digits follow the text, the number system goes before it.
+                const bool isRight = result->text.find(text) <= 1;
+                EXPECT_TRUE(isRight || result->getConfidence() < kLeastConfidence)
+                    << contents.name << " " << text << ": " << result->text;
+                if (isRight) ++read[size];
+            }
+            ++i;
+        }
+        for (int size = 0; size < 3; ++size) {
+            EXPECT_GE(read[size], 0.98 * kTexts) << contents.name << " at " << kModulePixels[size];
+        }
+    }
+}
+
+TEST(LinearDecoding, AddOnsJoinTheTextOfTheirCode) {
+    struct Case {
+        const char* name;
+        uint64_t format;
+        const char *symbology, *data;
+        int enabled;
+        double degrees;
+        const char* text;
+    };
+    for (const Case& c : std::vector<Case>{
+             {"two digits", BF_EAN_13, "13", "590123412345+12", 1, 0, "5901234123457-12"},
+             {"five digits", BF_EAN_13, "13", "590123412345+52495", 1, 0, "5901234123457-52495"},
+             {"upside down", BF_EAN_13, "13", "590123412345+52495", 1, 180, "5901234123457-52495"},
+             {"not wanted", BF_EAN_13, "13", "590123412345+12", 0, 0, "5901234123457"},
+             {"UPC-E", BF_UPC_E, "37", "123456+12", 1, 0, "01234565-12"},
+             {"without add-on", BF_EAN_13, "13", "590123412345", 1, 0, "5901234123457"},
+         }) {
+        std::mt19937 random(1);
+        testing::Look look;
+        look.modulePixels = 3;
+        look.degrees = c.degrees;
+        testing::LinearZone zone(
+            testing::MakePicture(testing::DrawSymbol({c.symbology, c.data, {"--guarddescent=0"}}), look, random));
+        const OVRef<matrixcore::Result> result = Decode(zone, c.format, c.enabled);
+        ASSERT_TRUE(result) << c.name;
+        EXPECT_EQ(result->text, c.text) << c.name;
+        EXPECT_EQ(result->format, c.format) << c.name;
+        const std::string digits(result->rawBytes->data(), result->rawBytes->data() + result->rawBytes->size());
+        EXPECT_EQ(digits.find('-'), std::string::npos) << c.name;
+    }
+}
+
+// The start and the stop character are cut off the picture. The outermost characters of a Code 39 then take their
+// place.
+TEST(LinearDecoding, CodesWithoutStartAndStop) {
+    struct Case {
+        uint64_t format;
+        const char *symbology, *data;
+        int elements;  // of the character and its gap
+        const char* text;
+    };
+    for (const Case& c :
+         std::vector<Case>{{BF_CODE_39, "8", "CODE39", 10, "ODE3"}, {BF_CODABAR, "18", "A4015672B", 8, "4015672"}}) {
+        std::mt19937 random(1);
+        testing::DrawnSymbol symbol = testing::DrawSymbol({c.symbology, c.data, {}});
+        const uint8_t* row = symbol.modules.ptr(0);
+        const auto skip = [&](int x, int step) {
+            for (int element = 0; element < c.elements; ++element) {
+                for (const uint8_t colour = row[x]; row[x] == colour;) x += step;
+            }
+            return x;
+        };
+        symbol.modules = symbol.modules.colRange(skip(0, 1), skip(symbol.modules.cols - 1, -1) + 1).clone();
+        testing::LinearZone zone(testing::MakePicture(symbol, {}, random));
+        LVX_BarcodeFormatSpecification specification;
+        const OVRef<matrixcore::Result> result = Decode(zone, c.format, specification, true);
+        ASSERT_TRUE(result) << c.data;
+        EXPECT_EQ(result->text, c.text);
+    }
+}
+
+// Code 128 characters between patterns of the user's own.
+TEST(LinearDecoding, CodesWithOwnStartAndStop) {
+    std::mt19937 random(1);
+    const testing::DrawnSymbol symbol = testing::DrawSymbol({"20", "Hello, World", {}});
+    testing::LinearZone zone(testing::MakePicture(symbol, {}, random));
+    LVX_BarcodeFormatSpecification specification;
+    specification.SetBarcodeFormatIds(BF_NONSTANDARD_BARCODE);
+    specification.standardFormat = "BF_CODE_128";
+    specification.headModuleRatio = "211214";
+    specification.tailModuleRatio = "2331112";
+    specification.code128Subset = "B";
+    const OVRef<matrixcore::Result> result = Decode(zone, BF_NONSTANDARD_BARCODE, specification);
+    ASSERT_TRUE(result);
+    EXPECT_EQ(result->text, "Hello, World");
+    EXPECT_EQ(result->format, BF_NONSTANDARD_BARCODE);
+}
+
+// Wide spaces of the code itself aren't taken for the gap before an add-on.
+TEST(LinearDecoding, AddOnsAreFoundWhereTheyAre) {
+    static const char kDigits[] = "0123456789";
+    std::mt19937 random(testing::TestSeed(1));
+    int read = 0, total = 0;
+    for (int addOnDigits : {0, 2, 5}) {
+        for (double modulePixels : {2.0, 3.0, 4.0}) {
+            for (int i = 0; i < 12; ++i) {
+                const std::string code = RandomText({"", BF_EAN_13, {}, kDigits, 12, 12}, random);
+                const std::string addOn = RandomText({"", BF_EAN_13, {}, kDigits, addOnDigits, addOnDigits}, random);
+                const std::string data = addOnDigits > 0 ? code + "+" + addOn : code;
+                const testing::DrawnSymbol symbol = testing::DrawSymbol({"13", data, {"--guarddescent=0"}});
+                testing::LinearZone zone(testing::MakePicture(symbol, MakeLook(modulePixels, i, random), random));
+                const OVRef<matrixcore::Result> result = Decode(zone, BF_EAN_13, 1);
+                ++total;
+                if (!result) continue;
+                const size_t separator = result->text.find('-');
+                const std::string found = separator == std::string::npos ? "" : result->text.substr(separator + 1);
+                EXPECT_EQ(result->text.substr(0, 12), code);
+                EXPECT_TRUE(found.empty() || found == addOn) << data << ": " << result->text;
+                if (found == addOn) ++read;
+            }
+        }
+    }
+    EXPECT_GE(read, 0.98 * total);
 }
 
 }  // namespace

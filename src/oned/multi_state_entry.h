@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "main/lvx_img_readbarcode/result.h"
 #include "pipeline/code_area.h"
 #include "pipeline/decode_hints.h"
 #include "platform/imaging/ov_matrix.h"
@@ -11,5 +12,9 @@ namespace orvane::lvx {
 // Appends how many bars and spaces each of some evenly spaced scan lines meets.
 void CountPostalRunsOnScanLines(std::vector<int>& runCounts, int lineCount, OVMatrix* binaryImage,
                                 LVX_CodeArea* codeArea, DecodeHints* hints);
+
+// Reads a postal code along the bar groups that its zone brings. Out stays as it is when nothing is read.
+void DecodePostalAlongPresetLines(OVRef<matrixcore::Result>& out, OVMatrix* image, LVX_CodeArea* codeArea,
+                                  DecodeHints* hints);
 
 }  // namespace orvane::lvx

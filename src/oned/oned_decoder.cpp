@@ -9,16 +9,29 @@
 namespace orvane::lvx {
 namespace {
 
+// Fine width of a module by one unit of a Code 128 or EAN/UPC sequence; -1 when the unit is too small to tell.
+int MeasureModule(uint64_t format, const OnedUnit& unit) {
+    constexpr int kDigitModules = 7, kUpcEStopModules = 6;
+    if (format == BF_CODE_128) return unit.mCandidates[0].mAuxFlags;
+    const int width = unit.mLastElement - unit.mFirstElement + 1;
+    if (unit.mKind & OUK_CHARACTER) return width / kDigitModules;
+    return format == BF_UPC_E && unit.mKind == OUK_STOP ? width / kUpcEStopModules : -1;
+}
+
 // Characters of one printed symbol share one module width. A wide spread means that characters of two neighbouring
-// symbols were joined into one sequence.
+// symbols were joined into one sequence, or that it was read out of step.
 bool HasOneModuleWidth(const LVXOnedDecoderBase& decoder) {
     constexpr double kLargestSpread = 1.3;
     std::vector<int> widths;
     widths.reserve(decoder.mUnitSequence.size());
-    for (int unit : decoder.mUnitSequence) widths.push_back(decoder.mUnits[unit].mCandidates[0].mAuxFlags);
+    for (int unit : decoder.mUnitSequence) {
+        const int width = MeasureModule(decoder.mBarcodeFormat, decoder.mUnits[unit]);
+        if (width >= 0) widths.push_back(width);
+    }
     if (widths.size() < 2) return true;
     std::sort(widths.begin(), widths.end());
-    return widths.back() < kLargestSpread * widths[widths.size() / 2 - 1];
+    const int lowerMedian = widths[widths.size() / 2 - 1];
+    return widths.back() < kLargestSpread * lowerMedian && lowerMedian < kLargestSpread * widths.front();
 }
 
 int AddCertainUnit(LVXOnedDecoderBase& decoder, int kind) {
@@ -70,7 +83,8 @@ OVRef<matrixcore::Result> LVXOnedDecoder::DecodePass(bool reverse, bool keepRows
     VoteCandidatePatterns();
     if (IsStopRequested()) return {};
     RefineVotedSequence();
-    if (!IsSequenceComplete() || (mBarcodeFormat == BF_CODE_128 && !HasOneModuleWidth(*this))) return {};
+    const bool hasFixedWidths = mBarcodeFormat == BF_CODE_128 || (mBarcodeFormat & kEanUpcFormats);
+    if (!IsSequenceComplete() || (hasFixedWidths && !HasOneModuleWidth(*this))) return {};
     if ((mBarcodeFormat & BF_GS1_DATABAR) &&
         mUnits[mUnitSequence.front()].mCandidates[0].mElementCount < kDataBarCharacterElements) {
         return {};

@@ -218,8 +218,13 @@ void LVXOnedRowDecoder::SetRowSpan(OVPoint_<int> start, OVPoint_<int> end, int f
         if (start == mStartPoint && mElements.front().colour == 0) start.x = mElements.front().endX;
         if (end == mEndPoint && mElements.back().colour == 0) end.x = mElements.back().startX;
     }
-    if (first >= 0 && last >= first && fineSpan > 0 && (first != mSpanFirst || last != mSpanLast)) {
-        RescaleSpan(first, last, start.x, end.x, fineA, fineB);
+    if (first >= 0 && last >= first && fineSpan > 0) {
+        const int outside = fineSpan == kFineRowLength ? CountPixelsOutside(first, last, start.x, end.x) : 0;
+        if (outside > kEndToleranceModules * ModuleSizeOf(*mDecoder)) {
+            CutSpan(first, last, start.x, end.x);
+        } else if (first != mSpanFirst || last != mSpanLast) {
+            RescaleSpan(first, last, start.x, end.x, fineA, fineB);
+        }
     }
 
     mStartPoint = start;
@@ -230,6 +235,28 @@ void LVXOnedRowDecoder::SetRowSpan(OVPoint_<int> start, OVPoint_<int> end, int f
     for (int unit : {mStartUnit, mStopUnit}) {
         if (unit >= 0) InsertUnit(mDecoder, unit);
     }
+}
+
+// Pixels of the outer elements that lie beyond the anchors.
+int LVXOnedRowDecoder::CountPixelsOutside(int first, int last, int startX, int endX) const {
+    const int direction = startX <= endX ? 1 : -1;
+    return std::max(direction * (startX - mElements[first].startX), 0) +
+           std::max(direction * (mElements[last].endX - endX), 0);
+}
+
+// A tilted row may enter the symbol from above, in the middle of a space that begins far before it: the row's positions
+// then count from where the symbol's edge would be.
+void LVXOnedRowDecoder::CutSpan(int first, int last, int startX, int endX) {
+    const int direction = startX <= endX ? 1 : -1, rowPixels = std::abs(startX - endX) + 1;
+    for (int i = first; i <= last; ++i) {
+        SegmentInfo& element = mElements[i];
+        element.startOffset = direction * (element.startX - startX);
+        element.endOffset = element.startOffset + element.length - 1;
+        element.finerStart = ToFine(std::clamp(element.startOffset, 0, rowPixels), rowPixels);
+        element.finerLength = ToFine(std::clamp(element.endOffset + 1, 0, rowPixels), rowPixels) - element.finerStart;
+    }
+    mSpanFirst = first;
+    mSpanLast = last;
 }
 
 // Gives the elements between the anchors the fine range between the two values, and the row that span.
@@ -315,13 +342,15 @@ float LVXOnedRowDecoder::AverageWideSample(int kind, bool toFine) const { return
 
 float LVXOnedRowDecoder::AverageNarrowSample(int kind, bool toFine) const { return AverageSample(4, kind, toFine); }
 
-// Mean over both colours (kind 2) or the first one (kind 0); -1 when nothing was measured.
+// Mean over both colours (kind 2) or the first one (kind 0); -1 when nothing was measured. Industrial 2 of 5 has no
+// wide spaces: what was measured as one for other formats is paper beside the code.
 float LVXOnedRowDecoder::AverageSample(int column, int kind, bool toFine) const {
     if (kind != 0 && kind != 2) return -1;
+    const int firstColumn = kind == 2 && mFormat == BF_INDUSTRIAL_25 ? column + 1 : column;
     float sum = 0;
     int count = 0;
     for (const auto& group : mDecoder->mWidthSamples) {
-        for (int i = column; i <= column + kind / 2; ++i) {
+        for (int i = firstColumn; i <= column + kind / 2; ++i) {
             if (group[i] <= 0) continue;
             sum += group[i];
             ++count;

@@ -5,26 +5,30 @@
 #include "oned/bar_pixels.h"
 #include "oned/element_structure.h"
 #include "oned/oned_decoder_base.h"
+#include "pipeline/pixel_walk.h"
 #include "platform/base/mathutils.h"
 
 namespace orvane::lvx {
 bool LVXOnedDecoderBase::IsLineMostlyBar(OVPoint_<int> a, OVPoint_<int> b, bool skipEdgePixels) const {
     constexpr float kLargestSpaceShare = 0.1f;
-    std::vector<OVPoint_<int>> pixels;
-    OV_LineSegmentEnhanced(a, b).Pixelate(pixels);
     const OVMatrix& image = *mBinaryImage;
+    const int length = std::max(std::abs(b.x - a.x), std::abs(b.y - a.y)) + 1;
+    const float mostSpaces = kLargestSpaceShare * float(length);
     int spaces = 0;
-    for (size_t i = 0; i < pixels.size(); ++i) {
-        const auto [x, y] = std::pair(pixels[i].x, pixels[i].y);
-        if (IsBarPixel(image, x, y)) continue;
+    int previous = a.x;  // column
+    WalkPixels(a, b, true, [&](int x, int y) {
         // A bar of a pixel or two wanders beside the line without being interrupted.
         const auto continues = [&](int column) {
-            return IsBarPixel(image, column, y) && std::abs(column - pixels[i - 1].x) < 2;
+            return IsBarPixel(image, column, y) && std::abs(column - previous) < 2;
         };
-        if (skipEdgePixels && i > 0 && (continues(x - 1) || continues(x + 1))) continue;
-        ++spaces;
-    }
-    return spaces <= kLargestSpaceShare * pixels.size();
+        const bool isFirst = x == a.x && y == a.y;
+        const bool isBar =
+            IsBarPixel(image, x, y) || (skipEdgePixels && !isFirst && (continues(x - 1) || continues(x + 1)));
+        spaces += !isBar;
+        previous = x;
+        return float(spaces) <= mostSpaces;
+    });
+    return float(spaces) <= mostSpaces;
 }
 
 bool LVXOnedDecoderBase::HasVerticalRowPair(const RowGroup& a, const RowGroup& b, int endIndex) const {

@@ -7,43 +7,14 @@
 
 #include "oned/fragment_context.h"
 #include "oned/oned_decoder_base.h"
+#include "testing/linear_codes.h"
 #include "testing/linear_zone.h"
 #include "testing/symbol_picture.h"
 
 namespace orvane::lvx {
 namespace {
 
-struct Code {
-    const char* name;
-    uint64_t format;
-    testing::SymbolRequest request;
-    std::string text;
-    uint64_t requested = 0;  // 0 = the format alone
-};
-
-const std::vector<Code>& Codes() {
-    static const std::vector<Code> codes{
-        {"Code 128 set B", BF_CODE_128, {"20", "Hello, World 42", {}}, "Hello, World 42"},
-        {"Code 128 set C", BF_CODE_128, {"20", "0123456789012345", {}}, "0123456789012345"},
-        {"Code 128 set A", BF_CODE_128, {"20", "A\\r\\nB\\tC", {"--esc"}}, "A\r\nB\tC"},
-        {"GS1-128", BF_CODE_128, {"16", "[01]98898765432106[10]AB12", {}}, "{GS}019889876543210610AB12"},
-        {"Code 39", BF_CODE_39, {"8", "CODE-39 $/+%", {}}, "CODE-39 $/+%"},
-        {"full ASCII", BF_CODE_39, {"9", "Code-39?", {}}, "Code-39?", BF_CODE_39 | BF_CODE_39_EXTENDED},
-        {"Code 32", BF_CODE_39, {"129", "01234567", {}}, "A012345676", BF_CODE_32},
-        {"Code 93", BF_CODE_93, {"25", "Code 93 abc", {}}, "Code 93 abc"},
-        {"Codabar", BF_CODABAR, {"18", "A40156-7:8B", {}}, "40156-7:8"},
-        {"ITF", BF_ITF, {"3", "0123456789", {}}, "0123456789"},
-        {"Industrial 2 of 5", BF_INDUSTRIAL_25, {"7", "0123456789", {}}, "0123456789"},
-        {"EAN-13", BF_EAN_13, {"13", "590123412345", {"--guarddescent=0"}}, "5901234123457"},
-        {"EAN-8", BF_EAN_8, {"13", "9638507", {"--guarddescent=0"}}, "96385074"},
-        {"UPC-A", BF_UPC_A, {"34", "72527270270", {"--guarddescent=0"}}, "725272702703"},
-        {"UPC-E", BF_UPC_E, {"37", "123456", {"--guarddescent=0"}}, "01234565"},
-        {"MSI", BF_MSI_CODE, {"47", "1234567", {"--vers=1"}}, "12345674"},
-        {"Telepen", BF_TELEPEN, {"32", "Telepen 12", {}}, "Telepen 12"},
-        {"Code 11", BF_CODE_11, {"1", "123-45678", {}}, "123-45678-2"},
-    };
-    return codes;
-}
+using testing::LinearCode;
 
 // Reads each scan row of a zone alone, as a decoder does before it joins them.
 class RowReader {
@@ -136,7 +107,7 @@ struct Tally {
     int rows = 0, read = 0, wrong = 0;
 };
 
-Tally ReadRows(const Code& code, const testing::Look& look, bool reversed, std::mt19937& random) {
+Tally ReadRows(const LinearCode& code, const testing::Look& look, bool reversed, std::mt19937& random) {
     const testing::DrawnSymbol symbol = testing::DrawSymbol(code.request, 12);
     EXPECT_TRUE(symbol.error.empty()) << code.name << ": " << symbol.error;
     testing::Look turned = look;
@@ -167,7 +138,7 @@ TEST(RowReading, SingleRowsGiveTheText) {
                                                  {"clear, odd size", 3, 0, 0},
                                                  {"blurred", 2, 0.4, 6},
                                                  {"blurred, large", 4.5, 0.4, 6}}) {
-        for (const Code& code : Codes()) {
+        for (const LinearCode& code : testing::GetLinearCodes()) {
             for (bool reversed : {false, true}) {
                 testing::Look look;
                 look.modulePixels = print.modulePixels;
@@ -199,7 +170,9 @@ TEST(RowReading, AddOnsStandBesideTheirCode) {
         int read = 0;
         for (size_t row = 0; row < reader.GetRowCount(); ++row) {
             const std::string found = reader.Read(row);
-            if (!found.empty()) EXPECT_EQ(found, text);
+            if (!found.empty()) {
+                EXPECT_EQ(found, text);
+            }
             if (found == text) ++read;
         }
         EXPECT_GT(read, 4) << text;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <climits>
 #include <memory>
+#include <sstream>
 
 #include "platform/base/errorcodes.h"
 #include "platform/imaging/parameters/image_stages.h"
@@ -16,11 +17,24 @@ const std::string kTimeoutKey = "Timeout", kTargetDefsKey = "TargetROIDefs", kTa
                   kFilterKey = "BarcodeFilteringCondition", kEveryName = "*";
 const std::string kDefaultTarget = "DefaultTarget", kDefaultTask = "lvx_task_default";
 
+// The parser writes "* Line 1, Column 22\n  What is wrong\n" for each error; the later ones follow from the first.
+std::string GetFirstError(const std::string& parserMessage) {
+    std::istringstream lines(parserMessage);
+    std::string place, error;
+    std::getline(lines >> std::ws, place);
+    std::getline(lines >> std::ws, error);
+    if (place.rfind("* ", 0) == 0) place.erase(0, 2);
+    return place + ": " + error;
+}
+
 bool ParseObject(const std::string& text, Json::Value& object, std::string& message) {
     Json::CharReaderBuilder builder;  // comments are allowed
     const std::unique_ptr<Json::CharReader> reader(builder.newCharReader());
     try {
-        if (!reader->parse(text.data(), text.data() + text.size(), &object, &message)) return false;
+        if (!reader->parse(text.data(), text.data() + text.size(), &object, &message)) {
+            message = GetFirstError(message);
+            return false;
+        }
     } catch (const Json::Exception& error) {  // nested too deeply
         message = error.what();
         return false;

@@ -43,7 +43,7 @@ struct LVX1DContourLocator::Row {
 
 LVX1DContourLocator::LVX1DContourLocator(OVContourImg* contourImage, uint64_t formats)
     : LVXBarcodeZoneLocatorBase(contourImage, nullptr),
-      mWantsLinear(formats & 0x74813207ff),
+      mWantsLinear(formats & 0x75813207ff),
       mWantsPdf417(formats & (BF_PDF417 | BF_GS1_COMPOSITE)),
       mWantsMicroPdf417(formats & (BF_MICRO_PDF417 | BF_GS1_COMPOSITE)),
       mWantsDataBar(formats & (BF_GS1_DATABAR | BF_GS1_COMPOSITE)) {}
@@ -99,6 +99,13 @@ bool LVX1DContourLocator::KeepLikeBars(BarBlockGroup& group) const {
 
 // A few marked sides among many plain bars don't make a stacked code, unless three of them stand together.
 bool LVX1DContourLocator::SuggestsOneRow(BarBlockGroup& group) const {
+    // Start and stop patterns have nine bars together. More plain ones make a linear code, some of whose bars are
+    // frayed.
+    constexpr int kPlainBarsOfStackedCode = 9;
+    const int plain = int(std::count_if(group.members.begin(), group.members.end(),
+                                        [this](const GroupMember& member) { return !IsMarked(BlockOf(member)); }));
+    const int frayed = int(group.members.size()) - plain;
+    if (plain > kPlainBarsOfStackedCode + 2 && plain >= frayed) group.hasEdgeBlock = false;
     if (!group.hasEdgeBlock || group.edgeOppositeCount + group.edgeAlongCount > 4) return false;
     int marked = 0, unmarked = 0, lastMarked = -1;
     for (int i = 0; i < int(group.members.size()); ++i) {
@@ -265,6 +272,8 @@ void LVX1DContourLocator::JudgeStackedCode(const Row& row, const BarBlockGroup& 
         record.minCodewordWidth *= kModulesOfCodeword;
         record.maxCodewordWidth *= kModulesOfCodeword;
     }
+    // Without both patterns it may as well be a linear code whose bars are frayed.
+    if (!record.startFound || !record.stopFound) area->formats.AddFormats(BFG_LINEAR | BFG_DATABAR);
     record.locatorScore = start.ragged + stop.ragged > 0 ? 100 : 0;
     record.locatedByScan = group.edgeOppositeCount != group.edgeAlongCount;
     if (isReversed) {
@@ -289,19 +298,28 @@ void LVX1DContourLocator::RemoveUnwantedFormats(const Row& row, const Members& m
     if (!mWantsDataBar) area.formats.RemoveFormats(BFG_DATABAR);
 }
 
-// A long side is ragged when its contour is much longer than a straight one.
+// A long side is ragged when its contour is much longer than a straight one, and not by noise alone: the bars of
+// MicroPDF417 change their place by whole modules.
 bool LVX1DContourLocator::IsBarContourRagged(const CodeConnBlock& block) const {
     if (block.contourIndex < 0) return false;
     contourImage->GetContourQuadVertices(block.contourIndex);
     const ContourInfo& info = contourImage->GetContourInfoSet()[size_t(block.contourIndex)];
+    const auto& contour = contourImage->GetContourSet()[size_t(block.contourIndex)];
+    const float noise = std::max(1.5f, 0.3f * float(block.shortSide));
     const int from = block.longSidesFlag ? 1 : 0;
     for (const int a : {from, from + 2}) {
         const int b = (a + 1) % 4;
-        const Point &p = block.vertices[size_t(a)], &q = block.vertices[size_t(b)];
-        const int length = std::max(std::abs(p.x - q.x), std::abs(p.y - q.y)) + 1;
+        const OV_LineSegmentEnhanced side(block.vertices[size_t(a)], block.vertices[size_t(b)]);
+        const int length = side.GetPixelLength();
         int walked = info.cornerIndex[a] - info.cornerIndex[b];
         if (walked < 0) walked += info.pointCount;
-        if (float(walked - length + 1) > 0.15f * float(length)) return true;
+        if (float(walked - length + 1) <= 0.15f * float(length)) continue;
+        int aside = 0;
+        for (int i = walked / 10; i < walked - walked / 10; ++i) {  // without the rounded corners
+            const int place = (info.cornerIndex[b] + i) % info.pointCount;
+            aside += std::abs(side.CalcDistanceToPoint(contour[size_t(place)])) > noise;
+        }
+        if (aside > walked / 20) return true;
     }
     return false;
 }

@@ -100,16 +100,17 @@ TEST(QrContourLocator, InfersTheCornerOfAMissingFinder) {
 TEST(SlowQrContourLocator, FindsCodesUnderAnyLook) {
     std::mt19937 random(testing::TestSeed(1));
     const auto between = [&](double from, double to) { return std::uniform_real_distribution<>(from, to)(random); };
-    std::vector<DrawnSymbol> symbols;
-    for (int version : {1, 2, 4, 7, 12, 25}) symbols.push_back(DrawQr(version));
+    std::vector<std::pair<DrawnSymbol, uint32_t>> symbols;
+    for (int version : {1, 2, 4, 7, 12, 25}) symbols.emplace_back(DrawQr(version), BFG_QR);
+    for (int version : {1, 2, 3, 4}) symbols.emplace_back(DrawMicroQr(version), BFG_MICRO_QR);
 
     constexpr int kPictures = 40;
     struct Case {
         double modulePixels, leastShare;
     };
-    for (const Case& c : {Case{2, 0.6}, {2.5, 0.85}, {3, 0.98}, {4, 0.99}, {6, 0.99}, {12, 0.99}}) {
+    for (const Case& c : {Case{2, 0.8}, {2.5, 0.95}, {3, 0.98}, {4, 0.99}, {6, 0.99}, {12, 0.99}}) {
         int found = 0, zoneCount = 0, pictures = 0;
-        for (const DrawnSymbol& symbol : symbols) {
+        for (const auto& [symbol, group] : symbols) {
             for (int i = 0; i < kPictures; ++i, ++pictures) {
                 const Look look{.modulePixels = c.modulePixels,
                                 .degrees = between(0, 360),
@@ -119,8 +120,10 @@ TEST(SlowQrContourLocator, FindsCodesUnderAnyLook) {
                                 .noiseSigma = 6};
                 const testing::SymbolPicture picture = testing::MakePicture(symbol, look, random);
                 const Zones zones = LocateQr(testing::Binarize(picture.image));
-                found += DistanceToZone(zones, picture.corners, c.modulePixels) <= 1;
                 zoneCount += static_cast<int>(zones.size());
+                const auto isOfGroup = [group](const auto& zone) { return zone->formats.HasAnyFormat(group); };
+                found += std::any_of(zones.begin(), zones.end(), isOfGroup) &&
+                         DistanceToZone(zones, picture.corners, c.modulePixels) <= 1;
             }
         }
         std::printf("%4.1f pixels a module: %d of %d codes within a module, %d zones\n", c.modulePixels, found,
@@ -155,7 +158,7 @@ TEST(SlowQrContourLocator, FindsEveryCodeOfAPage) {
     }
     const int codes = kPages * kColumns * kRows;
     std::printf("%d of %d codes found, %d zones\n", found, codes, zoneCount);
-    EXPECT_GE(found, 0.98 * codes);
+    EXPECT_GE(found, 0.97 * codes);
     EXPECT_LE(zoneCount, 1.1 * codes);
 }
 

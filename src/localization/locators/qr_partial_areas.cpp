@@ -4,10 +4,12 @@
 #include <numbers>
 #include <vector>
 
-#include "localization/locators/code_border.h"
+#include "localization/locators/code_corners.h"
 #include "localization/locators/qr_pattern_analysis.h"
+#include "main/lvx_img_readbarcode/micro_qr_grid.h"
 #include "pipeline/function_log.h"
 #include "platform/imaging/ov_image_process.h"
+#include "settings/barcode_format.h"
 
 namespace orvane::lvx {
 namespace {
@@ -160,14 +162,59 @@ int LVXQRLocatorBase::FindSideWithModules(const OV_LineSegmentEnhanced& centreLi
 namespace {
 
 // How far a code reaches beyond its only pattern, in widths of the pattern.
-double CalcExtension(const QRPatternInfo& pattern, int inner) {
+double CalcExtension(const QRPatternInfo& pattern, QRPatternKind kind, int inner) {
     constexpr double kSmallestQr = 2.0, kSmallMicroQr = 0.5;
-    if (pattern.kind == QRPatternKind::kQr) return kSmallestQr;
+    if (kind == QRPatternKind::kQr) return kSmallestQr;
     const int version = pattern.FindMicroQrVersion(inner);
     return version == 0 ? kSmallMicroQr : MicroQrModulesBeyondPattern(version) / 7.0;
 }
 
+// The corners of a code that reaches on from its pattern's vertex `inner`, clockwise from the pattern's outer one.
+OVQuadPoints ExtendPattern(const QRPatternInfo& pattern, int inner, double extension) {
+    const OVPoint_<int>& outer = pattern.vertices[(inner + 2) % 4];
+    OV_LineSegmentEnhanced toFourth(outer, pattern.vertices[(inner + 1) % 4]);
+    OV_LineSegmentEnhanced toSecond(outer, pattern.vertices[(inner + 3) % 4]);
+    toFourth.StretchLength(LSPA_SECOND, extension, LSLTM_FRACTION);
+    toSecond.StretchLength(LSPA_SECOND, extension, LSLTM_FRACTION);
+    OV_LineSegmentEnhanced farSide = toFourth;
+    farSide.TranslateBasedOnAngle(toSecond.GetAngle(360), std::trunc(toSecond.GetRealLength() + 0.5f));
+    return {outer, toSecond.GetEndPoint(), farSide.GetEndPoint(), toFourth.GetEndPoint()};
+}
+
+// From the pattern outwards, and from the borders inwards: whichever shows the known modules better.
+MicroQRGrid FindMicroQrGrid(const OVMatrix& binary, const QRPatternInfo& pattern) {
+    MicroQRGrid grid = GrowMicroQRGrid(binary, pattern.vertices);
+    const int inner = pattern.FindMicroQrCorner();
+    if (inner < 0) return grid;
+    const OVQuadPoints corners = ExtendPattern(pattern, inner, CalcExtension(pattern, QRPatternKind::kMicroQr, inner));
+    const MicroQRGrid bordered = FitMicroQRGrid(binary, FitCodeCorners(binary, corners, {true}, pattern.moduleSize));
+    return bordered.match > grid.match ? bordered : grid;
+}
+
 }  // namespace
+
+// A Micro QR code that shows all its known modules. What only resembles one is left to the general estimate.
+bool LVXQRLocatorBase::AddWholeMicroQr(const QRPatternInfo& pattern, std::vector<OVRef<LVX_CodeArea>>& areas) const {
+    constexpr float kSurely = 0.8f;
+    if (!(contourImage->formatMask & BF_MICRO_QR) || contourImage->forwardRotation) return false;
+    const MicroQRGrid grid = FindMicroQrGrid(GetBinaryImage(), pattern);
+    if (grid.match < kSurely) return false;
+
+    const OVQuadPoints corners = GetCornerPixels(grid.corners);
+    const auto outer = std::min_element(
+        pattern.vertices.begin(), pattern.vertices.end(),
+        [&](const auto& a, const auto& b) { return a.DistanceTo(corners[0]) < b.DistanceTo(corners[0]); });
+    const int inner = (static_cast<int>(outer - pattern.vertices.begin()) + 2) % 4;
+    const auto area = MakeOVRefOfObject<LVX_CodeArea>(contourImage->GetWidth(), contourImage->GetHeight());
+    FillFinderPatternSlot(*area, 0, pattern, inner);
+    area->formats.AddFormats(BFG_MICRO_QR);
+    area->formats.SetConfidence(BFG_MICRO_QR, static_cast<uint8_t>(100 * grid.match));
+    area->formats.confirmedGroups |= BFG_MICRO_QR;
+    area->moduleSize = pattern.moduleSize;
+    area->SetVertices(corners);
+    areas.push_back(area);
+    return true;
+}
 
 int LVXQRLocatorBase::SupplementPatternForType3(std::vector<QRPatternInfo>& patterns,
                                                 std::vector<OVRef<LVX_CodeArea>>& areas) const {
@@ -176,17 +223,17 @@ int LVXQRLocatorBase::SupplementPatternForType3(std::vector<QRPatternInfo>& patt
     int made = 0;
     for (QRPatternInfo& pattern : patterns) {
         if (pattern.used) continue;
-        const bool seesTimingPattern = pattern.timingProbes[0].count >= 1 || pattern.timingProbes[1].count >= 1;
-        const int inner = seesTimingPattern ? pattern.codeCorner : EstimateCodeCornerBySides(pattern);
-        const OVPoint_<int>& outer = pattern.vertices[(inner + 2) % 4];
-        OV_LineSegmentEnhanced toFourth(outer, pattern.vertices[(inner + 1) % 4]);
-        OV_LineSegmentEnhanced toSecond(outer, pattern.vertices[(inner + 3) % 4]);
-        const double extension = CalcExtension(pattern, inner);
-        toFourth.StretchLength(LSPA_SECOND, extension, LSLTM_FRACTION);
-        toSecond.StretchLength(LSPA_SECOND, extension, LSLTM_FRACTION);
-        OV_LineSegmentEnhanced farSide = toFourth;
-        farSide.TranslateBasedOnAngle(toSecond.GetAngle(360), std::trunc(toSecond.GetRealLength() + 0.5f));
+        pattern.used = true;
+        ++made;
+        if (AddWholeMicroQr(pattern, areas)) continue;
 
+        const bool seesTimingPattern = pattern.timingProbes[0].count >= 1 || pattern.timingProbes[1].count >= 1;
+        // The modules of a Micro QR code may look like the timing pattern of a QR Code.
+        const int microQrCorner = pattern.FindMicroQrCorner();
+        const QRPatternKind kind = microQrCorner >= 0 ? QRPatternKind::kMicroQr : pattern.kind;
+        const int inner = microQrCorner >= 0  ? microQrCorner
+                          : seesTimingPattern ? pattern.codeCorner
+                                              : EstimateCodeCornerBySides(pattern);
         int confidence = kOnePatternFound;
         for (const PatternLineRecord& timing : pattern.timingProbes) {
             if (timing.count > 0) confidence = static_cast<int>(timing.count * 0.15 + confidence);
@@ -195,17 +242,15 @@ int LVXQRLocatorBase::SupplementPatternForType3(std::vector<QRPatternInfo>& patt
         FillFinderPatternSlot(*area, 0, pattern, inner);
         for (const auto& [group, otherKind] :
              {std::pair(BFG_QR, QRPatternKind::kMicroQr), std::pair(BFG_MICRO_QR, QRPatternKind::kQr)}) {
-            if (pattern.kind == otherKind) continue;
+            if (kind == otherKind) continue;
             area->formats.AddFormats(group);
             area->formats.SetConfidence(group, static_cast<uint8_t>(confidence));
         }
         area->moduleSize = pattern.moduleSize;
-        const OVQuadPoints corners{outer, toSecond.GetEndPoint(), farSide.GetEndPoint(), toFourth.GetEndPoint()};
-        const bool isWhole = pattern.kind != QRPatternKind::kQr && pattern.FindMicroQrVersion(inner) != 0;
+        const OVQuadPoints corners = ExtendPattern(pattern, inner, CalcExtension(pattern, kind, inner));
+        const bool isWhole = kind != QRPatternKind::kQr && pattern.FindMicroQrVersion(inner) != 0;
         area->SetVertices(isWhole ? FitCodeCorners(GetBinaryImage(), corners, {true}, area->moduleSize) : corners);
         areas.push_back(area);
-        pattern.used = true;
-        ++made;
     }
     return made;
 }

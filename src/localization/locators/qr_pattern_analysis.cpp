@@ -297,8 +297,8 @@ private:
     // Where the first light row behind the modules beside a side begins. A separator lies next to the pattern, and no
     // Micro QR code has more than ten modules there.
     float FindEndOfModules(int side) const {
-        constexpr float kFirst = 3, kLast = 12, kStep = 0.5f, kSpecks = 0.05f;
-        constexpr int kLightRows = 2;  // half modules
+        constexpr float kFirst = 3, kLast = 13.5f, kStep = 0.5f, kSpecks = 0.1f;
+        constexpr int kLightRows = 3;  // half modules, more than one row of a code
         const int outwards = mPattern.probes[side].GetAngle(360);
         int lightRows = 0;
         for (float distance = kFirst; distance <= kLast; distance += kStep) {
@@ -384,14 +384,24 @@ private:
 }  // namespace
 
 int QRPatternInfo::FindMicroQrVersion(int corner) const {
-    constexpr float kMostDifference = 1.5f, kMostDeviation = 1.1f;  // modules
-    const float a = endOfModules[(corner + 3) % 4], b = endOfModules[corner];
-    if (a < 0 || b < 0 || std::abs(a - b) > kMostDifference) return 0;
-    const float beyond = (a + b) / 2;
-    for (int version = 1; version <= 4; ++version) {
-        if (std::abs(beyond - MicroQrModulesBeyondPattern(version)) < kMostDeviation) return version;
+    constexpr float kMostDifference = 0.25f, kMostDeviation = 0.2f;  // perspective stretches the farther modules
+    const float a = endOfModules[(corner + 3) % 4], b = endOfModules[corner], beyond = (a + b) / 2;
+    if (a < 0 || b < 0 || std::abs(a - b) > kMostDifference * beyond) return 0;
+    const auto deviation = [beyond](int version) { return std::abs(beyond - MicroQrModulesBeyondPattern(version)); };
+    int nearest = 1;
+    for (int version : {2, 3, 4}) {
+        if (deviation(version) < deviation(nearest)) nearest = version;
     }
-    return 0;
+    return deviation(nearest) <= kMostDeviation * beyond ? nearest : 0;
+}
+
+int QRPatternInfo::FindMicroQrCorner() const {
+    constexpr float kQuiet = 3;  // modules
+    for (int corner = 0; corner < 4; ++corner) {
+        const float a = endOfModules[(corner + 1) % 4], b = endOfModules[(corner + 2) % 4];
+        if (FindMicroQrVersion(corner) != 0 && a > 0 && a < kQuiet && b > 0 && b < kQuiet) return corner;
+    }
+    return -1;
 }
 
 int CalcAspectClass(float ratio) {

@@ -35,6 +35,7 @@ struct QRPatternInfo {
     QRPatternKind kind = QRPatternKind::kUndecided;
     float endOfModules[4] = {-1, -1, -1, -1};  // beyond each side, in modules; -1 = too far for a Micro QR code
     int FindMicroQrVersion(int corner) const;  // that ends so on both sides of a vertex, 0 none
+    int FindMicroQrCorner() const;  // vertex that points into a Micro QR code, with quiet paper all around; -1 none
 
     // What the assembly finds.
     int partners[4] = {-1, -1, -1, -1};  // pattern across each side
@@ -96,6 +97,7 @@ private:
     int DecideCodeSideOfPair(const OV_LineSegmentEnhanced& centreLine, const QRPatternInfo& first,
                              const QRPatternInfo& second) const;
     int FindSideWithModules(const OV_LineSegmentEnhanced& centreLine, float patternWidth) const;
+    bool AddWholeMicroQr(const QRPatternInfo& pattern, std::vector<OVRef<LVX_CodeArea>>& areas) const;
     int EstimateCodeCornerBySides(QRPatternInfo& pattern) const;
     int CountModuleLines(OV_LineSegmentEnhanced& a, OV_LineSegmentEnhanced& b, float moduleSize, int step) const;
 };

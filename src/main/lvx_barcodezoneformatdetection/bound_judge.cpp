@@ -3,10 +3,12 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <vector>
 
 #include "main/lvx_barcodezoneformatdetection/code_area_bound_detector.h"
 #include "main/lvx_barcodezoneformatdetection/datamatrix_edge_probe.h"
 #include "platform/base/mathutils.h"
+#include "platform/imaging/ov_transform.h"
 #include "settings/mode_values.h"
 
 namespace orvane::lvx {
@@ -49,9 +51,12 @@ bool HasPlausibleTimingEdge(const LVX_CodeArea& area) {
 // The locators find the solid edges well: the detection must not have led away from them.
 bool HasLeftSolidEdges(const LVX_CodeArea& area, const OVQuadEdges& foundEdges) {
     constexpr int kLargestTurn = 25;
-    constexpr float kLargestDistance = 0.2f;
+    constexpr float kLargestDistance = 0.2f, kModulesOfLocatorError = 3;
     for (int solid : {2, 3}) {
         const OV_LineSegmentEnhanced &found = foundEdges[solid], &edge = area.GetEdges()[solid];
+        const float farthest = std::max(std::abs(found.CalcDistanceToPoint(edge.GetStartPoint())),
+                                        std::abs(found.CalcDistanceToPoint(edge.GetEndPoint())));
+        if (farthest <= kModulesOfLocatorError * area.moduleSize) continue;
         const int turn = std::abs(found.GetAngle(360) - edge.GetAngle(360));
         if (turn > kLargestTurn && turn < 360 - kLargestTurn) return true;
         const float distance = std::abs(found.CalcDistanceToPoint(edge.GetMidPoint()));
@@ -82,7 +87,7 @@ bool IsPlausibleDataMatrix(LVX_CodeArea& area, const OVQuadEdges& foundEdges) {
 
 struct FinderPatterns {
     int count = 0, best = -1;
-    float largestWidth = -1, largestHeight = -1;
+    float largestShare = 0;
 };
 
 FinderPatterns MeasureFinderPatterns(const LVX_CodeArea& area) {
@@ -92,9 +97,7 @@ FinderPatterns MeasureFinderPatterns(const LVX_CodeArea& area) {
         if (finder.score < 1) continue;
         ++found.count;
         if (found.best < 0 || finder.score > area.finderPatterns[found.best].score) found.best = i;
-        const OV_Quad outline(finder.corners);
-        found.largestWidth = std::max(found.largestWidth, MeanLength(outline.GetEdges(), 0));
-        found.largestHeight = std::max(found.largestHeight, MeanLength(outline.GetEdges(), 1));
+        found.largestShare = std::max(found.largestShare, MeasureFinderShare(area, finder));
     }
     return found;
 }
@@ -102,21 +105,20 @@ FinderPatterns MeasureFinderPatterns(const LVX_CodeArea& area) {
 // A finder pattern takes 7 modules of at most 17 in a Micro QR code, of at least 21 in a QR code.
 void JudgeQRGroups(LVX_CodeArea& area, const FinderPatterns& finders) {
     constexpr float kSmallestRatio = 0.6f, kSmallestQR = 2.65f, kSmallestMicroQR = 1.14f;
+    // A locator that has counted the modules knows better: perspective can make the finder pattern small.
+    if (area.formats.IsFormat(BFG_MICRO_QR) && area.formats.confirmedGroups & BFG_MICRO_QR) return;
     const float width = MeanLength(area.GetEdges(), 0), height = MeanLength(area.GetEdges(), 1);
     const auto [shorter, longer] = std::minmax(width, height);
     if (shorter / longer < kSmallestRatio) {
         area.formats.RemoveFormats(BFG_QR | BFG_MICRO_QR);
         return;
     }
-    const auto [smaller, larger] = std::minmax(finders.largestWidth, finders.largestHeight);
-    if (larger * kSmallestQR <= longer || smaller * kSmallestQR <= shorter) {
+    if (finders.largestShare * kSmallestQR <= 1) {
         area.formats.RemoveFormats(BFG_MICRO_QR);
         return;
     }
     area.formats.RemoveFormats(BFG_QR);
-    if (longer < kSmallestMicroQR * larger && shorter < kSmallestMicroQR * smaller) {
-        area.formats.RemoveFormats(BFG_MICRO_QR);
-    }
+    if (finders.largestShare * kSmallestMicroQR > 1) area.formats.RemoveFormats(BFG_MICRO_QR);
 }
 
 int GetLeastLinearRuns(uint64_t barcodeFormats, const LVX_BarcodeReaderTaskSetting* taskSetting) {
@@ -220,6 +222,25 @@ DataBarClearance MeasureDataBarEdgeClearance(const LVX_CodeArea& area) {
         }
     }
     return clearance;
+}
+
+float MeasureFinderShare(const OV_Quad& zone, const FinderPatternRecord& finder) {
+    const auto toFloat = [](const OVQuadPoints& points) {
+        std::vector<OVPoint_<float>> converted;
+        for (const OVPoint_<int>& p : points) converted.emplace_back(static_cast<float>(p.x), static_cast<float>(p.y));
+        return converted;
+    };
+    const std::vector<OVPoint_<float>> unitSquare{{0, 0}, {1, 0}, {1, 1}, {0, 1}};
+    std::vector<OVPoint_<float>> p;
+    OVTransform::OVPerspectiveTransform(
+        toFloat(finder.corners), p,
+        OVTransform::GetPerspectiveTransform(toFloat(zone.GetVertices()), unitSquare).get());
+    if (p.size() != 4) return 0;
+    const double sides =
+        std::min(p[0].DistanceTo(p[1]) + p[2].DistanceTo(p[3]), p[1].DistanceTo(p[2]) + p[3].DistanceTo(p[0]));
+    // The corners are the outermost pixels.
+    const float onePixel = 2 / (MeanLength(zone.GetEdges(), 0) + MeanLength(zone.GetEdges(), 1));
+    return static_cast<float>(sides / 2) + onePixel;
 }
 
 bool CodeAreaBoundDetector::JudgeGood() {

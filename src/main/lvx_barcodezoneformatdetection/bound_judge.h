@@ -18,4 +18,7 @@ struct DataBarClearance {
 };
 DataBarClearance MeasureDataBarEdgeClearance(const LVX_CodeArea& area);
 
+// How much of its code's side a finder pattern takes, whatever the perspective; the shorter way where the two differ.
+float MeasureFinderShare(const OV_Quad& zone, const FinderPatternRecord& finder);
+
 }  // namespace orvane::lvx

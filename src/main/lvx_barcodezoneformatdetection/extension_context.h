@@ -14,7 +14,7 @@ struct ExtensionDisInfo {
     int distance = -1;  // -1 = not found
     OVPoint_<int> point{-1, -1};
     int endRun = -1;                // the merged run at which the code ends
-    int gapRun = 0;                 // the first wide gap before it, a place to cut back to; 0 = none
+    int gapRun = -1;                // the first wide gap before it, a place to cut back to; -1 = none
     std::vector<SegmentInfo> runs;  // without the very short ones
 };
 

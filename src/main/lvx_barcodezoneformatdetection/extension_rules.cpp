@@ -103,7 +103,7 @@ bool FindEnd(const ExtensionContext& context, const std::vector<ExtensionLineRec
             EndAt(info, k);
             return false;
         }
-        if (runs[k].length >= context.unit && info.gapRun == 0) info.gapRun = k;
+        if (runs[k].length >= context.unit && info.gapRun < 0) info.gapRun = k;
     }
     if (count >= 2) {
         EndAt(info, count - 2);
@@ -122,7 +122,7 @@ Runs SortedByLength(Runs runs) {
 // The runs behind the first wide gap; they may belong to another code.
 Runs GetRunsBehindGap(const ExtensionDisInfo& info) {
     const int count = static_cast<int>(info.runs.size());
-    const bool hasGap = info.gapRun >= 1 && info.endRun > info.gapRun && info.distance != 0 && info.endRun < count;
+    const bool hasGap = info.gapRun >= 0 && info.endRun > info.gapRun && info.distance != 0 && info.endRun < count;
     if (!hasGap || info.gapRun + 1 >= count) return {};
     Runs runs(info.runs.begin() + info.gapRun, info.runs.begin() + info.endRun);
     return runs.size() > 2 ? runs : Runs();
@@ -260,13 +260,15 @@ std::vector<std::pair<int, int>> GroupConsistentLines(const ExtensionContext& co
 
 bool CheckExtensionOnIntermediateLines(const ExtensionContext& context, int lineA, int lineB, int distance) {
     constexpr int kLines = 8, kSameDistance = 10, kEnoughLines = 4;
-    constexpr double kBeyond = 1.05;
+    constexpr double kBeyond = 0.05, kLeastBeyond = 6;  // more than a speck, or the paper beyond isn't seen
     ExtensionLineRecord records[kLines];
     std::vector<ExtensionLineRecord*> lines;
     const float step = (context.positions[lineB] - context.positions[lineA]) / (kLines + 1);
     for (int i = 0; i < kLines; ++i) {
         OV_LineSegmentEnhanced line = context.LineAcross(context.positions[lineA] + (i + 1) * step);
-        line.StretchLength(LSPA_SECOND, kBeyond * distance - line.GetRealLength(), LSLTM_PIXELS);
+        // Distances count pixels, of which a slanted line has fewer than its length.
+        const double pixels = distance + std::max(kBeyond * distance, kLeastBeyond);
+        line.StretchLength(LSPA_SECOND, pixels / line.GetPixelLength() - 1, LSLTM_FRACTION);
         line.Rotate(LSPA_FIRST, 180);
         records[i].outward = OV_BinaryImageProbeLine({&context.image, line}, 0);
         lines.push_back(&records[i]);

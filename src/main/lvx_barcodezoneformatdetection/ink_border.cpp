@@ -10,8 +10,6 @@
 namespace orvane::lvx {
 namespace {
 
-constexpr int kMostOffsets = 63;
-
 // The outermost ink at one place of the edge: pixels outward.
 struct InkTop {
     int place, offset;
@@ -22,23 +20,30 @@ struct StraightLine {
     double At(double place) const { return offset + slope * place; }
 };
 
-// Which pixels across the edge are ink, one bit each, the innermost first.
+// Which pixels across the edge are ink, one bit each, the innermost first. Offsets count in steps.
 class InkAcrossEdge {
 public:
-    InkAcrossEdge(const OVMatrix& image, const OV_LineSegment& edge, const InkBorderSearch& search)
-        : mReach(std::min(search.reach, kMostOffsets / 2)) {
-        constexpr int kMostPlaces = 256;
+    InkAcrossEdge(const OVMatrix& image, const OV_LineSegment& edge, const InkBorderSearch& search) {
+        constexpr int kMostPlaces = 256, kLargestReach = 31;
+        const int axis = search.sideCode < 2 ? 1 : 0, outward = search.sideCode & 1 ? 1 : -1;
         const OV_LineSegmentEnhanced line(edge.GetStartPoint(), edge.GetEndPoint());
         mPlaceStep = line.GetPixelLength() / kMostPlaces + 1;
         std::vector<OVPoint_<int>> pixels;
         line.Pixelate(pixels, 0, mPlaceStep);
-        const int axis = search.sideCode < 2 ? 1 : 0, outward = search.sideCode & 1 ? 1 : -1;
+        const int alongExtent = std::abs(edge.GetEndPoint()[1 - axis] - edge.GetStartPoint()[1 - axis]);
+        const double reach = search.reach * line.GetRealLength() / std::max(alongExtent, 1);
+        mOffsetStep = MathUtils::truncate(reach / (kLargestReach + 1)) + 1;
+        mReach = std::min(MathUtils::truncate(reach / mOffsetStep), kLargestReach);
         mColumns.reserve(pixels.size());
-        for (const OVPoint_<int>& pixel : pixels) mColumns.push_back(Read(image, pixel, axis, outward));
+        const int thinnest = std::max(search.thinnestInk / mOffsetStep, 1);
+        for (const OVPoint_<int>& pixel : pixels) {
+            mColumns.push_back(WithoutSpecks(Read(image, pixel, axis, outward * mOffsetStep), thinnest));
+        }
     }
 
     int GetReach() const { return mReach; }
     int GetPlaceStep() const { return mPlaceStep; }
+    int GetOffsetStep() const { return mOffsetStep; }
     int GetPlaceCount() const { return static_cast<int>(mColumns.size()); }
 
     int CountInk(int offset) const {
@@ -60,22 +65,29 @@ public:
     }
 
 private:
-    uint64_t Read(const OVMatrix& image, OVPoint_<int> pixel, int axis, int outward) const {
+    uint64_t Read(const OVMatrix& image, OVPoint_<int> pixel, int axis, int step) const {
         uint64_t column = 0;
-        pixel[axis] -= mReach * outward;
-        for (int bit = 0; bit <= 2 * mReach; ++bit, pixel[axis] += outward) {
+        pixel[axis] -= mReach * step;
+        for (int bit = 0; bit <= 2 * mReach; ++bit, pixel[axis] += step) {
             if (image.isValidPoint(pixel) && image.ptr(pixel.y)[pixel.x] == 255) column |= uint64_t{1} << bit;
         }
         return column;
     }
 
-    int mReach;
-    int mPlaceStep = 1;
+    // Leaves of each run only what has that much ink inside of it.
+    static uint64_t WithoutSpecks(uint64_t column, int thinnest) {
+        uint64_t thick = column;
+        for (int i = 1; i < thinnest; ++i) thick &= column << i | ((uint64_t{1} << i) - 1);
+        return thick;
+    }
+
+    int mReach = 0;
+    int mOffsetStep = 1, mPlaceStep = 1;  // pixels
     std::vector<uint64_t> mColumns;
 };
 
-// The side of the ink's convex hull that lies over the middle of the edge.
-StraightLine FindTangent(const std::vector<InkTop>& tops) {
+// The sides of the ink's convex hull.
+std::vector<StraightLine> FindTangents(const std::vector<InkTop>& tops) {
     std::vector<InkTop> hull;
     const auto turnsOutward = [](const InkTop& a, const InkTop& b, const InkTop& c) {
         return (b.place - a.place) * (c.offset - a.offset) - (b.offset - a.offset) * (c.place - a.place) >= 0;
@@ -84,16 +96,18 @@ StraightLine FindTangent(const std::vector<InkTop>& tops) {
         while (hull.size() >= 2 && turnsOutward(hull[hull.size() - 2], hull.back(), top)) hull.pop_back();
         hull.push_back(top);
     }
-    const int middle = (tops.front().place + tops.back().place) / 2;
-    size_t i = 1;
-    while (i + 1 < hull.size() && hull[i].place < middle) ++i;
-    const InkTop &from = hull[i - 1], &to = hull[i];
-    const double slope = static_cast<double>(to.offset - from.offset) / (to.place - from.place);
-    return {from.offset - slope * from.place, slope};
+    std::vector<StraightLine> tangents;
+    for (size_t i = 1; i < hull.size(); ++i) {
+        const InkTop &from = hull[i - 1], &to = hull[i];
+        const double slope = static_cast<double>(to.offset - from.offset) / (to.place - from.place);
+        tangents.push_back({from.offset - slope * from.place, slope});
+    }
+    return tangents;
 }
 
 struct Contact {
     int count = 0, first = -1, last = -1;
+    double meanOffset = 0;
     StraightLine fitted;
 };
 
@@ -110,6 +124,7 @@ Contact FitToContact(const std::vector<InkTop>& tops, const StraightLine& line, 
         sumSquares += static_cast<double>(top.place) * top.place;
         sumProducts += static_cast<double>(top.place) * top.offset;
     }
+    if (contact.count > 0) contact.meanOffset = sumOffset / contact.count;
     const double spread = contact.count * sumSquares - sumPlace * sumPlace;
     if (spread > 0) {
         contact.fitted.slope = (contact.count * sumProducts - sumPlace * sumOffset) / spread;
@@ -118,26 +133,39 @@ Contact FitToContact(const std::vector<InkTop>& tops, const StraightLine& line, 
     return contact;
 }
 
-// Specks make tangents that hardly touch anything else: they are taken away until the line lies on a border.
+// Blur rounds them off.
+void DropCorners(std::vector<InkTop>& tops) {
+    constexpr size_t kPart = 16, kLeastTops = 6;
+    const size_t corner = tops.size() / kPart + 1;
+    if (tops.size() < kLeastTops) return;
+    tops.erase(tops.end() - corner, tops.end());
+    tops.erase(tops.begin(), tops.begin() + corner);
+}
+
+// The tangent that touches most ink. Specks make tangents that hardly touch anything else: they are taken away until
+// one lies on a border.
 bool FitBorder(std::vector<InkTop> tops, int placeCount, StraightLine& border) {
-    constexpr double kTolerance = 1.2;
-    constexpr double kLeastContact = 0.15, kLeastSpan = 0.5;
+    constexpr double kTolerance = 1.2, kLeastContact = 0.15, kLeastSpan = 0.5, kNearlyAll = 0.9;
     constexpr int kMostSpecks = 6;
     for (int specks = 0; specks <= kMostSpecks && tops.size() >= 2; ++specks) {
-        const StraightLine tangent = FindTangent(tops);
-        const Contact contact = FitToContact(tops, tangent, kTolerance);
+        Contact best;
+        for (const StraightLine& tangent : FindTangents(tops)) {
+            const Contact contact = FitToContact(tops, tangent, kTolerance);
+            if (contact.count > best.count) best = contact;
+        }
+        const int outermost = std::max_element(tops.begin(), tops.end(), [](const InkTop& a, const InkTop& b) {
+                                  return a.offset < b.offset;
+                              })->offset;
         const int span = tops.back().place - tops.front().place;
-        if (contact.count >= kLeastContact * tops.size() && contact.last - contact.first >= kLeastSpan * span &&
+        if (best.count >= kLeastContact * tops.size() && best.last - best.first >= kLeastSpan * span &&
             span >= kLeastSpan * placeCount) {
-            border = contact.fitted;
+            // Few places don't tell a tilt from chance.
+            const Contact parallel = FitToContact(tops, {static_cast<double>(outermost), 0}, kTolerance);
+            const bool isParallel = parallel.count >= kNearlyAll * best.count;
+            border = isParallel ? StraightLine{parallel.meanOffset, 0} : best.fitted;
             return true;
         }
-        const auto outermost = std::max_element(tops.begin(), tops.end(),
-                                                [](const InkTop& a, const InkTop& b) { return a.offset < b.offset; });
-        const int offset = outermost->offset;
-        tops.erase(
-            std::remove_if(tops.begin(), tops.end(), [offset](const InkTop& top) { return top.offset == offset; }),
-            tops.end());
+        std::erase_if(tops, [outermost](const InkTop& top) { return top.offset == outermost; });
     }
     return false;
 }
@@ -159,13 +187,15 @@ std::optional<OV_LineSegmentEnhanced> FindInkBorder(const OVMatrix& image, const
         if (clear > reach) return {};
     }
     StraightLine border;
-    if (!FitBorder(ink.GetTops(clear), ink.GetPlaceCount(), border)) return {};
+    std::vector<InkTop> tops = ink.GetTops(clear);
+    DropCorners(tops);
+    if (!FitBorder(tops, ink.GetPlaceCount(), border)) return {};
 
-    const int axis = search.sideCode < 2 ? 1 : 0, outward = search.sideCode & 1 ? 1 : -1;
+    const int axis = search.sideCode < 2 ? 1 : 0, step = (search.sideCode & 1 ? 1 : -1) * ink.GetOffsetStep();
     OVPoint_<int> start = edge.GetStartPoint(), end = edge.GetEndPoint();
     const double length = static_cast<double>(std::max(std::abs(end.x - start.x), std::abs(end.y - start.y)));
-    start[axis] += outward * MathUtils::round(static_cast<float>(border.At(0)));
-    end[axis] += outward * MathUtils::round(static_cast<float>(border.At(length / ink.GetPlaceStep())));
+    start[axis] += MathUtils::round(static_cast<float>(step * border.At(0)));
+    end[axis] += MathUtils::round(static_cast<float>(step * border.At(length / ink.GetPlaceStep())));
     return OV_LineSegmentEnhanced(start, end);
 }
 

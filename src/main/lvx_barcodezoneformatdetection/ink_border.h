@@ -10,7 +10,8 @@ namespace orvane::lvx {
 
 struct InkBorderSearch {
     uint32_t sideCode = 0;        // 0 top, 1 bottom, 2 left, 3 right
-    int reach = 0;                // how far inside and outside of the line to look, pixels
+    int reach = 0;                // how far inside and outside of the line to look, pixels at right angles to it
+    int thinnestInk = 1;          // across the edge, pixels; less is a speck
     bool wantsOutermost = false;  // of several borders; else the nearest outside
 };
 

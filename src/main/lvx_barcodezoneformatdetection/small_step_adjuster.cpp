@@ -24,6 +24,11 @@ OVPoint_<int> ToPixel(const OVPoint_<double>& point) {
     return {MathUtils::truncate(point.x + 0.5), MathUtils::truncate(point.y + 0.5)};
 }
 
+// Edges that are nearly parallel cross anywhere.
+OVPoint_<int> KeepNearImage(const OVPoint_<int>& point, int width, int height) {
+    return {std::clamp(point.x, -width, 2 * width), std::clamp(point.y, -height, 2 * height)};
+}
+
 }  // namespace
 
 SmallStepBoundAdjuster::SmallStepBoundAdjuster(CodeAreaEdgeSet* edgeSet, const OVMatrix* image)
@@ -44,16 +49,20 @@ bool SmallStepBoundAdjuster::VerifyEdge(int edgeIndex, int* score) {
 int SmallStepBoundAdjuster::SearchBoundLine(const OV_LineSegmentEnhanced& line, int edgeIndex, int step,
                                             int distanceLimit, int rotationStep, int maxStep) {
     const OVPoint_<int> middle = line.GetMidPoint();
-    BeginSearch(line, edgeIndex, step, maxStep);
+    BeginSearch({KeepNearImage(line.GetStartPoint(), imageWidth, imageHeight),
+                 KeepNearImage(line.GetEndPoint(), imageWidth, imageHeight)},
+                edgeIndex, step, maxStep);
     if (rotationStep >= 1) {
         mSearch.rotationStep = rotationStep;
     } else {
         InitRotationStep();
     }
-    InitDistanceLimits(distanceLimit);
-    if (!TakeClearBorder()) {
+    mSearch.distanceLimit = distanceLimit;
+    InitDistanceLimits();
+    if (!TakeClearBorder(mSearch.input)) {
         while (mSearch.iterations < mSearch.maxIterations && !TakeStep()) {
         }
+        TakeClearBorder(OV_LineSegmentEnhanced(mResult));
     }
     UpdateEdgeVerification();
     WriteBack();
@@ -97,7 +106,11 @@ void SmallStepBoundAdjuster::BeginSearch(const OV_LineSegmentEnhanced& line, int
     const float moduleSize = edgeSet->GetModuleSize();
     if (moduleSize > 0) mUnit = std::max(1, MathUtils::truncate(moduleSize / 20));
     mProbeWidth = ChooseProbeWidth();
+    constexpr int kModulesOfWidestBar = 9;  // of the start pattern of PDF417, with some ink spread
     search.maxDarkShift = std::max(10, 2 * mProbeWidth);
+    if (IsLinearFamily(edgeSet->GetGroups())) {
+        search.maxDarkShift = std::max(search.maxDarkShift, MathUtils::truncate(kModulesOfWidestBar * moduleSize));
+    }
 
     const bool collectRuns = edgeSet->GetGroups() & BFG_DATAMATRIX;
     mProbe = mResult = mBest = mBestDataMatrix = Probe(collectRuns);
@@ -106,21 +119,36 @@ void SmallStepBoundAdjuster::BeginSearch(const OV_LineSegmentEnhanced& line, int
 }
 
 // A line near the border of an isolated code needs no search.
-bool SmallStepBoundAdjuster::TakeClearBorder() {
-    constexpr float kReach = 2.5f;
-    const float moduleSize = edgeSet->GetModuleSize();
-    if (!(moduleSize > 0)) return false;
+bool SmallStepBoundAdjuster::TakeClearBorder(const OV_LineSegmentEnhanced& line) {
     InkBorderSearch search;
     search.sideCode = mSearch.sideCode;
-    search.reach = MathUtils::truncate(std::max(kReach * moduleSize, 3.0f));
+    search.reach = GetReachOfBorder();
+    search.thinnestInk = MathUtils::truncate(edgeSet->GetModuleSize() / 3);
     search.wantsOutermost = IsLinearFamily(edgeSet->GetGroups()) && mSearch.edgeIndex % 2 == 1;
-    const std::optional<OV_LineSegmentEnhanced> border = FindInkBorder(*image, mSearch.input, search);
+    const std::optional<OV_LineSegmentEnhanced> border = FindInkBorder(*image, line, search);
     if (!border) return false;
+    const double distance = border->GetMidPoint().DistanceTo(mSearch.input.GetMidPoint());
+    if (mSearch.distanceLimit >= 1 && MathUtils::truncate(distance) > mSearch.distanceLimit) return false;
     PlaceProbe(*border, mProbeWidth);
-    bool ends[2] = {};
-    if (CheckDistanceLimits(ends)) return false;
     mResult = mProbe;
+    mSearch.hasClearBorder = true;
     return true;
+}
+
+// A locator is wrong by two modules at most; without their size, by a small part of the zone.
+int SmallStepBoundAdjuster::GetReachOfBorder() const {
+    constexpr float kModules = 2.5f;
+    constexpr int kRounding = 2, kPartOfZone = 16;
+    const float moduleSize = edgeSet->GetModuleSize();
+    if (moduleSize > 0) return MathUtils::truncate(kModules * moduleSize) + kRounding;
+    if (!edgeSet->codeArea) return 0;
+    if (IsLinearFamily(edgeSet->GetGroups())) {
+        return MathUtils::truncate(std::max(CalcSimilar1DModuleSize(1, 3), 1.0f)) + kRounding;
+    }
+    const OVQuadEdges& edges = edgeSet->GetEdges();
+    const float depth =
+        edges[(mSearch.edgeIndex + 1) % 4].GetRealLength() + edges[(mSearch.edgeIndex + 3) % 4].GetRealLength();
+    return MathUtils::truncate(depth / 2 / kPartOfZone) + kRounding;
 }
 
 // How far outside the line looks for more of the code, in units.
@@ -159,6 +187,10 @@ bool SmallStepBoundAdjuster::TakeStep() {
     const double wayFromInput = mProbe.GetMidPoint().DistanceTo(search.input.GetMidPoint());
     if (MathUtils::truncate(wayFromInput) > kLeavingDistance) workingFlag = 1;
     EvaluateProbeLine(mProbe, search.edgeIndex);
+    const bool wasInside = search.isInside;
+    search.isInside = mProbe.status == BLS_INSIDE;
+    if (search.iterations > 1 && search.isInside != wasInside && TakeClearBorder(OV_LineSegmentEnhanced(mProbe)))
+        return true;
     const NeighbourRecord& outer = mProbe.GetRecord(Probe::kOneOutside);
     search.firstHalfChanges = std::max(search.firstHalfChanges, outer.firstHalfChanges);
     search.secondHalfChanges = std::max(search.secondHalfChanges, outer.secondHalfChanges);

@@ -63,6 +63,7 @@ private:
         bool mayPivotOnStart = true, mayPivotOnEnd = true;
         MoveRequest next, previous;
         int outwardRoom = 99999, inwardRoom = 99999;  // pixels that the line may still move
+        int distanceLimit = -1;                       // the caller's
         int maxOutwardDistance = 9999, maxMiddleDistance = 9999;
         int startLimit = -1, endLimit = -1;  // how far the line may pass from the ends of the input
 
@@ -77,7 +78,7 @@ private:
         int startsOutside = 0, endsOutside = 0, clamps = 0;  // of the image
         int rotations = 0, maxRotations = 15;
         int exhaustedSteps = 0;
-        bool wasOutside = false, hasBegunOutside = false;  // of the code
+        bool isInside = false, wasOutside = false, hasBegunOutside = false;  // of the code
         int accumulatedShift = 0, shiftCap = 0;
         bool hasPassedShiftCap = false;
         int outwardRun = 0;
@@ -86,12 +87,13 @@ private:
         int maxDarkShift = 0;
 
         int bestIteration = 0;
-        bool hasLimitProbe = false;
+        bool hasLimitProbe = false, hasClearBorder = false;
     };
 
     void BeginSearch(const OV_LineSegmentEnhanced& line, int edgeIndex, int step, int maxStep);
     int ChooseProbeWidth() const;
-    bool TakeClearBorder();
+    bool TakeClearBorder(const OV_LineSegmentEnhanced& line);
+    int GetReachOfBorder() const;
     bool TakeStep();
     bool ApplyMove();
     void Translate(int shift);
@@ -105,6 +107,7 @@ private:
     void RememberMove();
     void WriteBack();
 
+    // What the look at a line leads to; true when a line has been accepted.
     bool DecideNextMove();
     bool CheckDistanceLimits(bool ends[2]) const;
     bool OnDistanceLimit(const bool ends[2]);
@@ -122,15 +125,15 @@ private:
     void KeepAsBest();
     void FinishWithBestLine();
     void AcceptLine(BdProbeLineWithNeighbour probe);
-    void InitDistanceLimits(int distanceLimit);
+    void InitDistanceLimits();
     int GetReachOfDataBar() const;
     void InitRotationStep();
     void UpdateEdgeVerification();
     void VerifyMaxiCodeEdge();
 
     bool CalNextIterInSideCodeBoundary_1D();
-    void SearchPivotLine(const BdProbeLineWithNeighbour& probe, int fixedEnd, uint32_t sideCode,
-                         BdProbeLineWithNeighbour& result, int stepCount, float stepScale, int weight, int unit) const;
+    BdProbeLineWithNeighbour SearchPivotLine(const BdProbeLineWithNeighbour& probe, int fixedEnd, uint32_t sideCode,
+                                             int stepCount, int step, int weight) const;
     void InitQRCornerLimits();
 
     void UpdateDataMatrixScore(BdProbeLineWithNeighbour& probe) const;

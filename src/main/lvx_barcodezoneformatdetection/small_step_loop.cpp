@@ -124,11 +124,11 @@ void CodeAreaBoundDetector::SearchEdge(int edgeIndex) {
 }
 
 bool CodeAreaBoundDetector::ShouldTryEdge(int edgeIndex) const {
-    constexpr float kShortEdge = 15;
+    constexpr float kShortEdge = 5;
     const uint32_t groups = mCodeArea->formats.groups;
     if (groups == BFG_QR || groups == BFG_MICRO_QR) {
-        // Three finder patterns fix the edges that join them.
-        return CountFinderPatterns() == 3 ? edgeIndex == 1 || edgeIndex == 2 : !IsVerified(edgeIndex);
+        // Between three finder patterns, the edges that meet at the free corner deserve another look.
+        return !IsVerified(edgeIndex) || (CountFinderPatterns() == 3 && (edgeIndex == 1 || edgeIndex == 2));
     }
     return !IsVerified(edgeIndex) && (mCodeArea->GetEdges()[edgeIndex].GetRealLength() > kShortEdge ||
                                       mCodeArea->localizationMode == LM_SCAN_DIRECTLY);

@@ -282,10 +282,10 @@ void SmallStepBoundAdjuster::AcceptLine(Probe probe) {
     }
 }
 
-void SmallStepBoundAdjuster::InitDistanceLimits(int distanceLimit) {
+void SmallStepBoundAdjuster::InitDistanceLimits() {
     constexpr float kReachAcrossBars = 0.67f;
-    if (distanceLimit >= 1) {
-        mSearch.maxOutwardDistance = mSearch.maxMiddleDistance = distanceLimit;
+    if (mSearch.distanceLimit >= 1) {
+        mSearch.maxOutwardDistance = mSearch.maxMiddleDistance = mSearch.distanceLimit;
         return;
     }
     const uint32_t groups = edgeSet->GetGroups();
@@ -364,7 +364,8 @@ void SmallStepBoundAdjuster::UpdateEdgeVerification() {
     const uint32_t groups = edgeSet->GetGroups();
     if (groups == BFG_MAXICODE) return VerifyMaxiCodeEdge();
     if (groups == BFG_DATAMATRIX) return VerifyDataMatrixEdge();
-    if (groups == BFG_QR && edgeSet->codeArea && (mSearch.edgeIndex == 1 || mSearch.edgeIndex == 2)) {
+    const bool endsAtFreeCorner = mSearch.edgeIndex == 1 || mSearch.edgeIndex == 2;
+    if (groups == BFG_QR && edgeSet->codeArea && endsAtFreeCorner && !mSearch.hasClearBorder) {
         const FinderPatternRecord(&finders)[4] = edgeSet->codeArea->finderPatterns;
         const auto present = std::count_if(std::begin(finders), std::end(finders),
                                            [](const FinderPatternRecord& finder) { return finder.score >= 0; });
@@ -377,7 +378,7 @@ void SmallStepBoundAdjuster::VerifyMaxiCodeEdge() {
     constexpr int kWidth = 2;
     int& status = edgeSet->GetEdgeBounds()[mSearch.edgeIndex].status;
     status = IsBoundLineByProbe(mResult, mSearch.edgeIndex);
-    if (status != 1) return;
+    if (status != 1 || mSearch.hasClearBorder) return;
     OV_LineSegmentEnhanced farther = mResult;
     farther.TranslateBasedOnDirection(LSTD_LEFT, MathUtils::truncate(edgeSet->GetModuleSize()));
     if (farther.IsOutOfBounds(imageWidth, imageHeight)) return;

@@ -53,7 +53,8 @@ int FindRotationOfMaxiCode(const OVMatrix& image, const OV_Quad& quad, const int
     constexpr int kNearlyDiagonal = 35;
     constexpr float kLeastSpread = 0.3f, kLeastScore = 1.2f, kGoodUpright = 1.1f;
     const float leastGain = upright > kGoodUpright ? 0.35f : 0.3f;
-    const bool isClear = best - worst > kLeastSpread && best > kLeastScore && best - upright > leastGain;
+    const bool isHigh = best > kLeastScore || best > 2 * upright;  // small dots give low scores
+    const bool isClear = best - worst > kLeastSpread && isHigh && best - upright > leastGain;
     return isClear && std::abs(bestAngle - kQuarter / 2) < kNearlyDiagonal ? bestAngle : 0;
 }
 
@@ -76,10 +77,14 @@ void CodeAreaBoundDetector::PrepareMaxiCodeBounds() {
     }
     const auto moveEdges = [&area](int direction, int alongFirstEdge, int alongSecondEdge) {
         for (int i = 0; i < 4; ++i) area.TranslateEdge(i, direction, i % 2 == 1 ? alongFirstEdge : alongSecondEdge);
-        area.InitQuad();
+        const OV_Quad moved(area.GetEdges());
+        area.InitQuad();  // cuts the zone to the image
+        return std::all_of(
+            moved.GetVertices().begin(), moved.GetVertices().end(), [&area](const OVPoint_<int>& vertex) {
+                return vertex.x >= 0 && vertex.y >= 0 && vertex.x < area.imageWidth && vertex.y < area.imageHeight;
+            });
     };
-    moveEdges(QED_OUTWARD, std::max(width, 0), std::max(height, 0));
-    if (!area.IsInsideImage()) return;
+    if (!moveEdges(QED_OUTWARD, std::max(width, 0), std::max(height, 0))) return;
 
     int steps[2] = {1, 1};
     if (hasExtents || maxiCode.ringScale > 0) {

@@ -20,11 +20,16 @@ HalfCodeword FindHalfCodeword(const QRVersion& version, const ErrorCorrectionLev
     return {};
 }
 
-// Symbol numbers count the levels of all versions in turn.
+// Symbol numbers count the levels of all versions in turn. One of another version tells that the grid is wrong.
 bool IsSymbolNumberOfVersion(int symbolNumber, const QRVersion& version) {
-    constexpr int kLargestOfVersion[4] = {0, 2, 4, 7};
-    return symbolNumber <= kLargestOfVersion[-version.versionNumber - 1];
+    constexpr int kFirstOfVersion[5] = {0, 1, 3, 5, 8};
+    const int* first = &kFirstOfVersion[-version.versionNumber - 1];
+    return symbolNumber >= first[0] && symbolNumber < first[1];
 }
+
+// The two check codewords of M1 find errors. Used to mend one, they would turn every fiftieth damaged symbol into a
+// wrong text.
+bool CanMend(const QRVersion& version) { return version.versionNumber != -1; }
 
 OVRef<DecoderResult> DecodeMicroQRParsed(const Decoder& decoder, BitMatrixParser& parser) {
     const QRVersion* version = parser.readVersion();
@@ -37,7 +42,7 @@ OVRef<DecoderResult> DecodeMicroQRParsed(const Decoder& decoder, BitMatrixParser
     std::vector<std::vector<int>> positions;
     const CorrectedBlocks corrected =
         CorrectBlocks(decoder.field, DataBlock::getDataBlocks(*codewords, *version, format->level, positions));
-    if (!corrected.data) return {};
+    if (!corrected.data || (corrected.errorsCorrected > 0 && !CanMend(*version))) return {};
     OVRef<DecoderResult> result = DecodedBitStreamParser::decodeMicro(corrected.data, *version, format->level);
     if (!result) return {};
     result->setErrorCapacity(corrected.totalCodewords);
@@ -61,14 +66,10 @@ OVRef<FormatInformation> MicroQRBitMatrixParser::readFormatInformation() {
 const QRVersion* MicroQRBitMatrixParser::readVersion() { return VersionOfSize(bitMatrix->height); }
 
 OVRef<OVArray<unsigned char>> MicroQRBitMatrixParser::readCodewords() {
-    const OVRef<FormatInformation> format = readFormatInformation();
-    const QRVersion* version = readVersion();
-    if (!format || !version) return {};
-    const OVRef<BitMatrix> functionPattern = version->buildFunctionPattern();
+    const OVRef<BitMatrix> functionPattern = uncoverData();
     if (!functionPattern) return {};
-
-    unmask();
-    CodewordCollector codewords(version->totalCodewords, FindHalfCodeword(*version, format->level));
+    const QRVersion& version = *readVersion();
+    CodewordCollector codewords(version.totalCodewords, FindHalfCodeword(version, parsedFormatInfo->level));
     codewords.addColumnPairs(*bitMatrix, *functionPattern, kNoTimingColumn);
     return codewords.finish();
 }

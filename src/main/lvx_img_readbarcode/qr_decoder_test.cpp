@@ -312,7 +312,7 @@ TEST(MicroQRDecoder, AllVersionsLevelsAndMasks) {
         const char* text;
         int correctable;
     };
-    for (const Case& c : std::vector<Case>{{1, 0, "12345", 1},
+    for (const Case& c : std::vector<Case>{{1, 0, "12345", 0},
                                            {2, 1, "A1B2C3", 2},
                                            {2, 2, "01234567", 3},
                                            {3, 1, "micro qr", 3},

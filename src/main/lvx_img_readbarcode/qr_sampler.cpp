@@ -26,18 +26,28 @@ constexpr float kFinderCentre = 3.5f;  // modules from the corner of the symbol
 
 using PointF = OVPoint_<float>;
 
-// topLeft, topRight and bottomLeft are centres of finder patterns.
-OVRef<OVMatrix> FitFinderCentres(PointF topLeft, PointF topRight, PointF bottomLeft, const PointF* alignment,
-                                 int columns, int rows) {
-    constexpr float kAlignmentInwards = 3;
+// A point of the symbol and where it lies in the image.
+struct Anchor {
+    PointF module, image;
+};
+
+// topLeft, topRight and bottomLeft are centres of finder patterns; the anchor lies near the fourth corner. Without one
+// the symbol is taken for a parallelogram.
+OVRef<OVMatrix> FitFinderCentres(PointF topLeft, PointF topRight, PointF bottomLeft, const Anchor* anchor, int columns,
+                                 int rows) {
     const float far = float((columns + rows) >> 1) - kFinderCentre;
-    const float last = alignment ? far - kAlignmentInwards : far;
-    const PointF bottomRight =
-        alignment ? *alignment : PointF(topRight.x - topLeft.x + bottomLeft.x, topRight.y - topLeft.y + bottomLeft.y);
+    const Anchor opposite{{far, far}, {topRight.x - topLeft.x + bottomLeft.x, topRight.y - topLeft.y + bottomLeft.y}};
+    const Anchor& bottomRight = anchor ? *anchor : opposite;
     const std::array<PointF, 4> modules = {
-        {{kFinderCentre, kFinderCentre}, {far, kFinderCentre}, {last, last}, {kFinderCentre, far}}};
-    const std::array<PointF, 4> image = {topLeft, topRight, bottomRight, bottomLeft};
+        {{kFinderCentre, kFinderCentre}, {far, kFinderCentre}, bottomRight.module, {kFinderCentre, far}}};
+    const std::array<PointF, 4> image = {topLeft, topRight, bottomRight.image, bottomLeft};
     return OVTransform::GetPerspectiveTransform(modules, image);
+}
+
+Anchor AnchorAtAlignmentPattern(PointF centre, int columns, int rows) {
+    constexpr float kFromCorner = 6.5f;
+    const float place = float((columns + rows) >> 1) - kFromCorner;
+    return {{place, place}, centre};
 }
 
 PointF PositionOf(const ResultPoint& point) { return {point.getX(), point.getY()}; }
@@ -53,9 +63,9 @@ LVXQRModuleSampler::LVXQRModuleSampler(OVRef<OVMatrix> binaryImage, OVRef<OVMatr
 
 OVRef<OVMatrix> LVXQRModuleSampler::CreateTransform(Point topLeft, Point topRight, Point bottomLeft, Point alignment,
                                                     int columns, int rows) {
-    const PointF alignmentCentre = alignment ? PositionOf(*alignment) : PointF();
+    const Anchor anchor = AnchorAtAlignmentPattern(alignment ? PositionOf(*alignment) : PointF(), columns, rows);
     return FitFinderCentres(PositionOf(*topLeft), PositionOf(*topRight), PositionOf(*bottomLeft),
-                            alignment ? &alignmentCentre : nullptr, columns, rows);
+                            alignment ? &anchor : nullptr, columns, rows);
 }
 
 OVRef<AlignmentPattern> FindAlignmentInRegion(const LVXQRModuleSampler& sampler, float moduleSize, int estimatedX,
@@ -78,6 +88,7 @@ namespace {
 // How many sets of finder centres are tried; large symbols get fewer.
 enum class CentreLimit { kUnset, kFirstOnly, kFirstTwo, kAllThree };
 
+constexpr int kByLocatedCorner = 2;  // variant of a candidate
 constexpr int kLargeDimension = 50;  // from here on version blocks are read and centre sets limited
 
 CentreLimit LimitFor(int dimension) {
@@ -134,9 +145,10 @@ struct AlignmentGrid {
 
 class QRSampling {
 public:
-    QRSampling(LVXQRModuleSampler& sampler, const matrixcore::qrcode::FinderPatternInfo& info, bool takenAsIs,
-               bool keepDetails, int options)
+    QRSampling(LVXQRModuleSampler& sampler, const matrixcore::qrcode::FinderPatternInfo& info,
+               const LVX_CodeArea& codeArea, bool takenAsIs, bool keepDetails, int options)
         : sampler(sampler),
+          codeArea(codeArea),
           topLeft(*info.topLeft),
           topRight(*info.topRight),
           bottomLeft(*info.bottomLeft),
@@ -154,11 +166,13 @@ private:
     int readPrintedDimension(int estimated) const;
     void addCandidates(int centreSet, int dimension);
     void searchAlignmentPattern(const QRVersion& version, int dimension);
-    void addCandidate(int centreSet, int alignmentCentre, const QRVersion& version, int dimension);
+    Anchor findLocatedCorner(int dimension) const;
+    void addCandidate(int centreSet, int variant, const QRVersion& version, int dimension);
     AlignmentGrid searchAlignmentGrid(const QRVersion& version, const OVMatrix& transform) const;
     void keepFinderDetails(LVXSamplerResult& result) const;
 
     LVXQRModuleSampler& sampler;
+    const LVX_CodeArea& codeArea;
     const FinderPattern &topLeft, &topRight, &bottomLeft;
     const std::array<OVRef<FinderPattern>, 3> patterns;
     const bool takenAsIs, keepDetails;
@@ -258,6 +272,7 @@ void QRSampling::addCandidates(int centreSet, int dimension) {
         if (limit == CentreLimit::kUnset && alignment && !SameCentre(alignment->centers[0], alignment->centers[1])) {
             addCandidate(centreSet, 1, *version, dimensions[k]);
         }
+        if (centreSet == 0 && !alignment) addCandidate(centreSet, kByLocatedCorner, *version, dimensions[k]);
     }
 }
 
@@ -276,11 +291,30 @@ void QRSampling::searchAlignmentPattern(const QRVersion& version, int dimension)
     }
 }
 
-void QRSampling::addCandidate(int centreSet, int alignmentCentre, const QRVersion& version, int dimension) {
+// Localization has measured the outline: its corner farthest from the finder patterns.
+Anchor QRSampling::findLocatedCorner(int dimension) const {
+    const PointF estimate(topRight.getX() - topLeft.getX() + bottomLeft.getX(),
+                          topRight.getY() - topLeft.getY() + bottomLeft.getY());
+    const OVQuadPoints& vertices = codeArea.GetVertices();
+    const auto nearest = std::min_element(vertices.begin(), vertices.end(), [&](const auto& a, const auto& b) {
+        return MathUtils::distance(a.x, a.y, estimate.x, estimate.y) <
+               MathUtils::distance(b.x, b.y, estimate.x, estimate.y);
+    });
+    const float side = float(dimension);
+    return {{side, side}, {float(nearest->x) + 1, float(nearest->y) + 1}};  // the far side of the last pixel
+}
+
+// Variants 0 and 1 are the two centres of the alignment pattern.
+void QRSampling::addCandidate(int centreSet, int variant, const QRVersion& version, int dimension) {
     constexpr int kFirstVersionWithGrid = 7;
-    const OVRef<OVMatrix> transform = matrixcore::qrcode::CreateTransform(
-        topLeft.centers[centreSet], topRight.centers[centreSet], bottomLeft.centers[centreSet],
-        alignment ? &alignment->centers[alignmentCentre] : nullptr, dimension, dimension);
+    const Anchor corner = variant == kByLocatedCorner ? findLocatedCorner(dimension) : Anchor();
+    const OVRef<OVMatrix> transform =
+        variant == kByLocatedCorner
+            ? FitFinderCentres(PositionOf(topLeft.centers[centreSet]), PositionOf(topRight.centers[centreSet]),
+                               PositionOf(bottomLeft.centers[centreSet]), &corner, dimension, dimension)
+            : matrixcore::qrcode::CreateTransform(
+                  topLeft.centers[centreSet], topRight.centers[centreSet], bottomLeft.centers[centreSet],
+                  alignment ? &alignment->centers[variant] : nullptr, dimension, dimension);
     AlignmentGrid grid;
     if ((options & PM_ALIGNMENT_PARTITION) && (version.versionNumber >= kFirstVersionWithGrid || keepDetails)) {
         grid = searchAlignmentGrid(version, *transform);
@@ -300,7 +334,7 @@ void QRSampling::addCandidate(int centreSet, int alignmentCentre, const QRVersio
     auto result = MakeOVRefOfObject<LVXSamplerResult>(points, transform, moduleSize, extent(topRight),
                                                       extent(bottomLeft), takenAsIs);
     result->SetModuleGridSize(dimension, 0);
-    result->candidateKey_ = centreSet << 4 | alignmentCentre;
+    result->candidateKey_ = centreSet << 4 | variant;
     if (grid.tableId >= 0) {
         result->alignPatternTableID_ = grid.tableId;
         result->alignmentGridPoints_ = std::move(grid.points);
@@ -393,7 +427,7 @@ void RunQRModuleSampling(LVXQRModuleSampler& sampler, std::vector<OVRef<LVXSampl
     OVLog::m_instance.WriteTextLog(9, "fpFinder.findEx");
     if (!info) return;
 
-    QRSampling sampling(sampler, *info, takenAsIs, keepDetails, options);
+    QRSampling sampling(sampler, *info, codeArea, takenAsIs, keepDetails, options);
     if (sampling.measureModuleSizes()) results = sampling.collectCandidates();
 }
 
@@ -403,11 +437,11 @@ namespace matrixcore::qrcode {
 
 OVRef<OVMatrix> CreateTransform(const ResultPoint& topLeft, const ResultPoint& topRight, const ResultPoint& bottomLeft,
                                 const ResultPoint* alignment, int columns, int rows) {
-    const OVPoint_<float> alignmentCentre =
-        alignment ? OVPoint_<float>(alignment->getX() + 0.5f, alignment->getY() + 0.5f) : OVPoint_<float>();
-    return orvane::lvx::FitFinderCentres(orvane::lvx::PositionOf(topLeft), orvane::lvx::PositionOf(topRight),
-                                         orvane::lvx::PositionOf(bottomLeft), alignment ? &alignmentCentre : nullptr,
-                                         columns, rows);
+    using namespace orvane::lvx;
+    const PointF centre = alignment ? PointF(alignment->getX() + 0.5f, alignment->getY() + 0.5f) : PointF();
+    const Anchor anchor = AnchorAtAlignmentPattern(centre, columns, rows);
+    return FitFinderCentres(PositionOf(topLeft), PositionOf(topRight), PositionOf(bottomLeft),
+                            alignment ? &anchor : nullptr, columns, rows);
 }
 
 const std::vector<int>& AlignmentPatternPositions(int tableId) {

@@ -57,12 +57,40 @@ int Coefficient(const GenericGFPoly& poly, int degree) { return (*poly.coefficie
 // Exponent of the generator polynomial's first root; the standards of the other codes start at 1.
 int GeneratorBase(const GenericGF* field) { return field == &GenericGF::QR_CODE_FIELD_256 ? 0 : 1; }
 
+constexpr int kTogether = 8;
+
+// At neighbouring powers of the field's generator. Each value waits for its own table look-ups only.
+void EvaluateAtPowers(const GenericGF& field, const OVArray<int>& coefficients, int firstExponent,
+                      int (&values)[kTogether]) {
+    const int order = field.size - 1;
+    const int* exponents = field.expTable.data();
+    const int* logarithms = field.logTable.data();
+    int logA[kTogether];
+    for (int k = 0; k < kTogether; ++k) {
+        logA[k] = (firstExponent + k) % order;
+        values[k] = 0;
+    }
+    for (size_t i = 0; i < coefficients.size(); ++i) {
+        const int coefficient = coefficients.data()[i];
+        for (int k = 0; k < kTogether; ++k) {
+            int value = values[k];
+            if (value != 0) {
+                const int exponent = logA[k] + logarithms[value];
+                value = exponents[exponent < order ? exponent : exponent - order];
+            }
+            values[k] = value ^ coefficient;
+        }
+    }
+}
+
 // Highest degree first. Empty when the word is a valid one.
 OVRef<OVArray<int>> ComputeSyndromes(const GenericGF* field, const OVArray<int>& word, int twoS) {
     const int base = GeneratorBase(field);
     OVRef<OVArray<int>> syndromes;
+    int values[kTogether];
     for (int i = 0; i < twoS; ++i) {
-        const int syndrome = Evaluate(*field, word, field->expTable[i + base]);
+        if (i % kTogether == 0) EvaluateAtPowers(*field, word, i + base, values);
+        const int syndrome = values[i % kTogether];
         if (syndrome == 0) continue;
         if (!syndromes) syndromes = MakeOVRefOfObject<OVArray<int>>(twoS);
         (*syndromes)[twoS - 1 - i] = syndrome;

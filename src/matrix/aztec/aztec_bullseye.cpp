@@ -1,10 +1,12 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <utility>
 
 #include "matrix/aztec/aztec_grid_fit.h"
 #include "matrix/aztec/aztec_sampler.h"
 #include "platform/base/mathutils.h"
+#include "platform/base/ovquad.h"
 
 namespace orvane::lvx {
 namespace {
@@ -22,7 +24,76 @@ Pixel Rounded(const Place& point) { return {MathUtils::round(point.x), MathUtils
 Place ToPlace(const Pixel& pixel) { return {float(pixel.x), float(pixel.y)}; }
 float Distance(const Place& a, const Place& b) { return static_cast<float>(a.DistanceTo(b)); }
 
+constexpr int kCompactRadius = 4, kFullRadius = 6;  // of the last ring
+
+// Share of the modules that have the colour of their ring, about a middle that may lie between modules.
+float ScoreRings(const AztecGridFit& grid, int first, int last, const Place& middle = {}) {
+    int alike = 0, count = 0;
+    for (int row = -last; row <= last; ++row) {
+        for (int column = -last; column <= last; ++column) {
+            const int ring = std::max(std::abs(column), std::abs(row));
+            if (ring < first) continue;
+            alike += grid.IsDark(middle.x + float(column), middle.y + float(row)) == (ring % 2 == 0);
+            ++count;
+        }
+    }
+    return float(alike) / float(count);
+}
+
+// Up to a module away; of equally good places the nearest.
+Place FindMiddle(const AztecGridFit& grid) {
+    constexpr float kStep = 0.5f, kDistanceCost = 0.01f;
+    float best = 0;
+    Place middle;
+    for (int row = -2; row <= 2; ++row) {
+        for (int column = -2; column <= 2; ++column) {
+            const Place place(float(column) * kStep, float(row) * kStep);
+            const float cost = kDistanceCost * float(std::abs(column) + std::abs(row));
+            const float score = ScoreRings(grid, 0, kCompactRadius, place) - cost;
+            if (score <= best) continue;
+            best = score;
+            middle = place;
+        }
+    }
+    return middle;
+}
+
 }  // namespace
+
+// The corners are those of the square through the centres of the modules round the bull's-eye.
+bool AztecSampler::FindBullseye(OVQuadPoints located, Corners& corners) {
+    if (!OV_Quad(located).IsClockwise()) std::swap(located[1], located[3]);
+    Corners guess;
+    Place centre;
+    for (int i = 0; i < 4; ++i) {
+        guess[i] = ToPlace(located[(i + 1) % 4]);
+        centre.Set(centre.x + guess[i].x / 4, centre.y + guess[i].y / 4);
+    }
+    if (!(centre.x >= 0 && centre.y >= 0 && centre.x < float(imageWidth) && centre.y < float(imageHeight))) {
+        return false;
+    }
+    // Localization tells the outline of a bull's-eye of either size, with or without the modules round it.
+    for (float radius : {4.5f, 6.5f, 3.5f, 5.5f}) {
+        if (FitBullseye(guess, radius, corners)) return true;
+    }
+    return FindBullsEyeCorners(centre, guess) && FitBullseye(guess, float(nbCenterLayers), corners);
+}
+
+// In parts of a pixel, which small modules need. The radius is that of the guess, in modules.
+bool AztecSampler::FitBullseye(const Corners& guess, float radius, Corners& corners) {
+    constexpr int kFirstRadius = 3;
+    constexpr float kLeastAlike = 0.8f, kLeastAlikeOuter = 0.85f;
+    AztecGridFit grid(*image_, SquareOfRadius(radius), guess);
+    const Place middle = FindMiddle(grid);
+    grid.MoveOrigin(middle.x, middle.y);
+    if (!grid.Fit(kFirstRadius, kCompactRadius) || ScoreRings(grid, 0, kCompactRadius) < kLeastAlike) return false;
+
+    compact = ScoreRings(grid, kCompactRadius + 1, kFullRadius) < kLeastAlikeOuter;
+    nbCenterLayers = (compact ? kCompactRadius : kFullRadius) + 1;
+    if (!grid.Fit(nbCenterLayers, nbCenterLayers)) return false;
+    corners = grid.ToImage(SquareOfRadius(float(nbCenterLayers)));
+    return true;
+}
 
 // From the middle outwards, ring by ring. The corners are those of the square through the modules beside the last one.
 bool AztecSampler::FindBullsEyeCorners(const Place& centre, Corners& corners) {
@@ -52,11 +123,7 @@ bool AztecSampler::FindBullsEyeCorners(const Place& centre, Corners& corners) {
         corners[i] = ToPlace(Rounded({inner[i].x + step.x, inner[i].y + step.y}));
         corners[opposite] = ToPlace(Rounded({inner[opposite].x - step.x, inner[opposite].y - step.y}));
     }
-    if (!std::all_of(corners.begin(), corners.end(), [this](const Place& p) { return IsValid(int(p.x), int(p.y)); })) {
-        return false;
-    }
-    SharpenCorners(corners);
-    return true;
+    return std::all_of(corners.begin(), corners.end(), [this](const Place& p) { return IsValid(int(p.x), int(p.y)); });
 }
 
 // The outermost pixel of the colour towards a corner.
@@ -107,14 +174,6 @@ int AztecSampler::GetColor(const Place& from, const Place& to) const {
     const float ratio = float(different) / length;
     if (ratio > kStray && ratio < 1 - kStray) return 0;
     return (reference == kDark) == (ratio <= kStray) ? 1 : -1;
-}
-
-// Whole pixels are too coarse for small modules.
-void AztecSampler::SharpenCorners(Corners& corners) const {
-    const float r = float(nbCenterLayers);
-    const Corners square = {{{r, -r}, {r, r}, {-r, r}, {-r, -r}}};
-    AztecGridFit fit(*image_, square, corners);
-    if (fit.Fit(nbCenterLayers, nbCenterLayers)) corners = fit.ToImage(square);
 }
 
 bool AztecSampler::RetryWithRefinedCorners(Corners& corners) {

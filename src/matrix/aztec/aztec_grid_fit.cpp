@@ -55,8 +55,9 @@ struct AztecGridFit::Equations {
     }
 };
 
-AztecGridFit::AztecGridFit(const OVMatrix& image, const Quad& grid, const Quad& inImage)
-    : mImage(image), mToImage(OVTransform::GetPerspectiveTransform(grid, inImage)) {}
+AztecGridFit::AztecGridFit(const OVMatrix& image, const Quad& grid, const Quad& inImage) : mImage(&image) {
+    OVTransform::ConvertOperateMatToValue(*OVTransform::GetPerspectiveTransform(grid, inImage), mToImage);
+}
 
 bool AztecGridFit::Fit(int firstRadius, int lastRadius) {
     constexpr double kGrowth = 1.2;
@@ -64,19 +65,40 @@ bool AztecGridFit::Fit(int firstRadius, int lastRadius) {
     if (!Improve(firstRadius, true)) return false;
     for (int radius = firstRadius;; radius = std::min(lastRadius, static_cast<int>(radius * kGrowth) + 1)) {
         if (!Improve(radius, false)) return false;
-        if (radius == lastRadius) break;
+        if (radius >= lastRadius) break;
     }
     return Improve(lastRadius, false) && mBordersInPlace >= kLeastInPlace * mBorders;
 }
 
+void AztecGridFit::MoveOrigin(double column, double row) { ApplyFirst({1, 0, column, 0, 1, row, 0, 0, 1}); }
+
+OVPoint_<float> AztecGridFit::ToImage(double column, double row) const {
+    const double(&m)[9] = mToImage;
+    const double scale = 1 / (m[6] * column + m[7] * row + m[8]);
+    return {static_cast<float>((m[0] * column + m[1] * row + m[2]) * scale),
+            static_cast<float>((m[3] * column + m[4] * row + m[5]) * scale)};
+}
+
 AztecGridFit::Quad AztecGridFit::ToImage(const Quad& grid) const {
-    std::vector<OVPoint_<float>> mapped;
-    OVTransform::OVPerspectiveTransform({grid.begin(), grid.end()}, mapped, mToImage.get());
-    return {mapped[0], mapped[1], mapped[2], mapped[3]};
+    Quad mapped;
+    for (int i = 0; i < 4; ++i) mapped[i] = ToImage(grid[i].x, grid[i].y);
+    return mapped;
+}
+
+bool AztecGridFit::IsDark(double column, double row) const {
+    const OVPoint_<float> point = ToImage(column, row);
+    return IsInside(point) && IsMostlyDark(point);
+}
+
+// The step leads from new grid numbers to those so far.
+void AztecGridFit::ApplyFirst(const double (&step)[9]) {
+    const OVRef<OVMatrix> toImage = OVTransform::CreateOperateMatFromValue(step);
+    OVTransform::AddPrespectiveMatToOperateMat(*toImage, *OVTransform::CreateOperateMatFromValue(mToImage));
+    OVTransform::ConvertOperateMatToValue(*toImage, mToImage);
 }
 
 bool AztecGridFit::Improve(int radius, bool isAffine) {
-    constexpr int kMostLines = 40;  // in each direction; more don't make the grid better
+    constexpr int kMostLines = 20;  // in each direction; more don't make the grid better
     const int step = (2 * radius + kMostLines) / kMostLines;
     Equations equations;
     mBorders = mBordersInPlace = 0;
@@ -87,10 +109,11 @@ bool AztecGridFit::Improve(int radius, bool isAffine) {
     if (mBorders < 2 * kUnknowns || !equations.Solve(isAffine ? 6 : kUnknowns, a)) return false;
     const double r = radius;  // the equations count in radii
     const double correction[9] = {1 + a[1], a[2], a[0] * r, a[4], 1 + a[5], a[3] * r, -a[6] / r, -a[7] / r, 1};
-    const OVRef<OVMatrix> corrected = OVTransform::CreateOperateMatFromValue(correction);
-    if (!corrected->Invert()) return false;
-    OVTransform::AddPrespectiveMatToOperateMat(*corrected, *mToImage);
-    mToImage = corrected;
+    const OVRef<OVMatrix> back = OVTransform::CreateOperateMatFromValue(correction);
+    if (!back->Invert()) return false;
+    double toOld[9];
+    OVTransform::ConvertOperateMatToValue(*back, toOld);
+    ApplyFirst(toOld);
     return true;
 }
 
@@ -98,18 +121,21 @@ bool AztecGridFit::Improve(int radius, bool isAffine) {
 void AztecGridFit::CollectBorders(int radius, int step, bool isAlongRows, Equations& equations) {
     constexpr double kInPlace = 0.25;  // modules
     for (int line = -radius + radius % step; line <= radius; line += step) {
-        mCentres.clear();
-        for (int i = -radius; i <= radius; ++i) {
-            mCentres.emplace_back(float(isAlongRows ? i : line), float(isAlongRows ? line : i));
-        }
-        OVTransform::OVPerspectiveTransform(mCentres, mMapped, mToImage.get());
-        for (int i = 0; i < 2 * radius; ++i) {
-            const OVPoint_<float>&from = mMapped[i], &to = mMapped[i + 1];
-            if (!IsInside(from) || !IsInside(to) || IsDark(from) == IsDark(to)) continue;
-            const double off = 0.5 - MeasureBorder(from, to);
+        const auto placeAt = [&](int i) { return isAlongRows ? ToImage(i, line) : ToImage(line, i); };
+        OVPoint_<float> to = placeAt(-radius);
+        bool isToInside = IsInside(to), isToDark = isToInside && IsMostlyDark(to);
+        for (int i = -radius; i < radius; ++i) {
+            const OVPoint_<float> from = to;
+            const bool isFromInside = isToInside, isFromDark = isToDark;
+            to = placeAt(i + 1);
+            isToInside = IsInside(to);
+            isToDark = isToInside && IsMostlyDark(to);
+            if (!isFromInside || !isToInside || isFromDark == isToDark) continue;
+
+            const double dark = MeasureBorder(from, to), off = isFromDark ? 0.5 - dark : dark - 0.5;
             ++mBorders;
             mBordersInPlace += std::abs(off) < kInPlace;
-            const double along = (i - radius + 0.5) / radius, across = double(line) / radius;
+            const double along = (i + 0.5) / radius, across = double(line) / radius;
             const double x = isAlongRows ? along : across, y = isAlongRows ? across : along;
             equations.Add(isAlongRows ? Row{1, x, y, 0, 0, 0, x * x, x * y} : Row{0, 0, 0, 1, x, y, x * y, y * y},
                           off / radius);
@@ -117,26 +143,32 @@ void AztecGridFit::CollectBorders(int radius, int step, bool isAlongRows, Equati
     }
 }
 
-// The part of the way that has the colour of its start.
+// The dark part of the way.
 double AztecGridFit::MeasureBorder(const OVPoint_<float>& from, const OVPoint_<float>& to) const {
     const float dx = to.x - from.x, dy = to.y - from.y;
     const int samples = std::clamp(static_cast<int>(3 * std::hypot(dx, dy)), 6, 48);
-    const bool isDark = IsDark(from);
-    int same = 0;
+    int dark = 0;
     for (int i = 0; i < samples; ++i) {
         const float share = (float(i) + 0.5f) / float(samples);
-        same += IsDark({from.x + share * dx, from.y + share * dy}) == isDark;
+        const int x = static_cast<int>(from.x + share * dx + 0.5f), y = static_cast<int>(from.y + share * dy + 0.5f);
+        dark += mImage->ptr(y)[x] != 0;
     }
-    return double(same) / samples;
+    return double(dark) / samples;
 }
 
 bool AztecGridFit::IsInside(const OVPoint_<float>& point) const {
-    return point.x >= 0 && point.y >= 0 && point.x <= float(mImage.GetCols() - 1) &&
-           point.y <= float(mImage.GetRows() - 1);
+    return point.x >= 0 && point.y >= 0 && point.x <= float(mImage->GetCols() - 1) &&
+           point.y <= float(mImage->GetRows() - 1);
 }
 
-bool AztecGridFit::IsDark(const OVPoint_<float>& point) const {
-    return mImage.ptr(static_cast<int>(point.y + 0.5f))[static_cast<int>(point.x + 0.5f)] != 0;
+// By the four pixels about the point.
+bool AztecGridFit::IsMostlyDark(const OVPoint_<float>& point) const {
+    constexpr float kHalf = 127.5f;
+    const int x = static_cast<int>(point.x), y = static_cast<int>(point.y);
+    const int right = std::min(x + 1, mImage->GetCols() - 1), below = std::min(y + 1, mImage->GetRows() - 1);
+    const float u = point.x - float(x), v = point.y - float(y);
+    const uint8_t *upper = mImage->ptr(y), *lower = mImage->ptr(below);
+    return (1 - v) * ((1 - u) * upper[x] + u * upper[right]) + v * ((1 - u) * lower[x] + u * lower[right]) > kHalf;
 }
 
 }  // namespace orvane::lvx

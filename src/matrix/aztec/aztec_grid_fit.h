@@ -1,10 +1,8 @@
 #pragma once
 
 #include <array>
-#include <vector>
 
 #include "platform/base/ovpoint.h"
-#include "platform/base/ovref.h"
 #include "platform/imaging/ov_matrix.h"
 
 namespace orvane::lvx {
@@ -19,22 +17,26 @@ public:
 
     // Radii in modules. False when the borders don't lie on a grid.
     bool Fit(int firstRadius, int lastRadius);
+    // The grid stays where it is in the image, its numbers change: (column, row) becomes (0, 0).
+    void MoveOrigin(double column, double row);
 
+    OVPoint_<float> ToImage(double column, double row) const;
     Quad ToImage(const Quad& grid) const;
+    bool IsDark(double column, double row) const;  // light outside the image
 
 private:
     struct Equations;
 
+    void ApplyFirst(const double (&step)[9]);
     bool Improve(int radius, bool isAffine);
     void CollectBorders(int radius, int step, bool isAlongRows, Equations& equations);
     double MeasureBorder(const OVPoint_<float>& from, const OVPoint_<float>& to) const;
     bool IsInside(const OVPoint_<float>& point) const;
-    bool IsDark(const OVPoint_<float>& point) const;
+    bool IsMostlyDark(const OVPoint_<float>& point) const;
 
-    const OVMatrix& mImage;
-    OVRef<OVMatrix> mToImage;
+    const OVMatrix* mImage;
+    double mToImage[9];
     int mBorders = 0, mBordersInPlace = 0;  // of the last round
-    std::vector<OVPoint_<float>> mCentres, mMapped;
 };
 
 }  // namespace orvane::lvx

@@ -4,7 +4,7 @@
 
 namespace orvane::lvx {
 
-bool CorrectAztecModeMessage(OVRef<matrixcore::BitArray>& bits, bool compact) {
+bool CorrectAztecModeMessage(OVRef<matrixcore::BitArray>& bits, bool compact, int* wordsCorrected) {
     constexpr int kWordSize = 4;
     const int wordCount = compact ? 7 : 10, dataWordCount = compact ? 2 : 4;
     auto words = MakeOVRefOfObject<OVArray<int>>(wordCount);
@@ -12,9 +12,10 @@ bool CorrectAztecModeMessage(OVRef<matrixcore::BitArray>& bits, bool compact) {
         int& word = (*words)[i / kWordSize];
         word = word << 1 | int(bits->get(i));
     }
-    int errorsCorrected = 0;
+    int errors = 0;
     const matrixcore::ReedSolomonDecoder decoder{&matrixcore::GenericGF::AZTEC_PARAM};
-    const bool corrected = decoder.decode(words, wordCount - dataWordCount, &errorsCorrected);
+    const bool corrected = decoder.decode(words, wordCount - dataWordCount, &errors);
+    if (wordsCorrected) *wordsCorrected = errors;
     if (!corrected && compact) return false;
 
     bits->clear();

@@ -94,7 +94,7 @@ std::optional<ModuleLine> FindBestProbeLine(const OVMatrix& image, const OV_Line
 
 namespace {
 
-// The outermost modules that a line through the middle of a symbol shows: their places and numbers.
+// The outermost modules that a line through the middle of a symbol shows: their places, and their numbers from there.
 struct LineEnds {
     OVPoint_<float> points[2];
     int modules[2];
@@ -127,8 +127,7 @@ std::optional<LineEnds> FindLineEnds(const ModuleLine& probed, int axis, int cen
                      : behind > 0 && isInk(behind - 1) ? behind - 1
                                                        : behind - 2;
     if (first >= middle || last <= middle) return {};
-    return LineEnds{{MiddleOf(runs[first]), MiddleOf(runs[last])},
-                    {halfSide + first - middle, halfSide + last - middle}};
+    return LineEnds{{MiddleOf(runs[first]), MiddleOf(runs[last])}, {first - middle, last - middle}};
 }
 
 }  // namespace
@@ -136,24 +135,22 @@ std::optional<LineEnds> FindLineEnds(const ModuleLine& probed, int axis, int cen
 OVRef<AztecSamplerResult> AztecSampler::RefitWholeSymbol(const AztecSamplerResult& first) const {
     constexpr size_t kPointsWithBullseye = 8;
     const LVXSamplerResult::Points points = first.GetCornerPoints();
-    if (compact || points.size() != kPointsWithBullseye || !first.GetTransform()) return {};
+    if (compact || points.size() != kPointsWithBullseye) return {};
     int64_t sums[2] = {};
     for (size_t i = 4; i < kPointsWithBullseye; ++i) {
         sums[0] += MathUtils::truncate(points[i]->getX());
         sums[1] += MathUtils::truncate(points[i]->getY());
     }
     const OVPoint_<int> centre(int(sums[0] / 4), int(sums[1] / 4));
-    const int side = 2 * GetHalfSide() + 1, halfSide = GetHalfSide();
 
     // Which way the modules are counted along the rows and columns of the image.
-    const float middle = float(halfSide) + 0.5f;
-    std::vector<OVPoint_<float>> cross;
-    OVTransform::OVPerspectiveTransform({{middle, middle}, {middle + 1, middle}, {middle, middle + 1}}, cross,
-                                        first.GetTransform().get());
-    const OVPoint_<float> alongX(cross[1].x - cross[0].x, cross[1].y - cross[0].y);
-    const OVPoint_<float> alongY(cross[2].x - cross[0].x, cross[2].y - cross[0].y);
+    const auto towards = [&](int corner) {
+        return OVPoint_<float>(points[corner]->getX() - points[0]->getX(), points[corner]->getY() - points[0]->getY());
+    };
+    const OVPoint_<float> alongX = towards(1), alongY = towards(3);
     const bool isTurned = std::abs(alongX.x) < std::abs(alongX.y);
 
+    const int halfSide = GetHalfSide();
     Corners grid, image;
     for (int axis : {0, 1}) {
         const OV_LineSegment line = axis == 0 ? OV_LineSegment({0, centre.y}, {imageWidth - 1, centre.y})
@@ -167,27 +164,16 @@ OVRef<AztecSamplerResult> AztecSampler::RefitWholeSymbol(const AztecSamplerResul
         const bool isBackward = (gridAxis == 0 ? alongX : alongY)[axis] < 0;
         for (int end : {0, 1}) {
             const int corner = 2 * end + axis;  // round the centre
-            const int module = isBackward ? side - 1 - ends->modules[end] : ends->modules[end];
-            grid[corner].Set(middle, middle);
-            grid[corner][gridAxis] = float(module) + 0.5f;
+            grid[corner][gridAxis] = float(isBackward ? -ends->modules[end] : ends->modules[end]);
             image[corner] = ends->points[end];
         }
     }
 
-    const OVRef<OVMatrix> transform = OVTransform::GetPerspectiveTransform(grid, image);
-    const float n = float(side);
+    const float r = float(halfSide) + 0.5f;
     std::vector<OVPoint_<float>> corners;
-    OVTransform::OVPerspectiveTransform({{0, 0}, {n, 0}, {n, n}, {0, n}}, corners, transform.get());
-    auto newPoints = MakeOVRefOfObject<OVArray<OVRef<matrixcore::ResultPoint>>>(4);
-    for (int i = 0; i < 4; ++i) {
-        (*newPoints)[i] = MakeOVRefOfObject<matrixcore::ResultPoint>(corners[i].x, corners[i].y);
-    }
-    auto result = MakeOVRefOfObject<AztecSamplerResult>(newPoints, first.compact, first.nbDataBlocks, first.nbLayers,
-                                                        first.moduleSize);
-    result->SetTransform(transform);
-    result->SetModuleGridSize(first.GetModuleColumns(), 0);
-    result->mirrored = first.mirrored;
-    return result;
+    OVTransform::OVPerspectiveTransform({{-r, -r}, {r, -r}, {r, r}, {-r, r}}, corners,
+                                        OVTransform::GetPerspectiveTransform(grid, image).get());
+    return MakeResult({corners[0], corners[1], corners[2], corners[3]}, nullptr);
 }
 
 }  // namespace orvane::lvx

@@ -27,8 +27,8 @@ int ReadBits(const BitArray& bits, int first, int count) {
     return value;
 }
 
-// Grid positions of four corners in the samplers' order, module centres being whole numbers.
-AztecSampler::Corners SquareOfRadius(float r) { return {{{r, -r}, {r, r}, {-r, r}, {-r, -r}}}; }
+// The three modules of each corner, clockwise from the one where reading begins.
+constexpr bool kOrientationMarks[12] = {true, true, true, false, true, true, true, false, false, false, false, false};
 
 }  // namespace
 
@@ -55,35 +55,30 @@ OVRef<AztecSamplerResult> AztecSampler::RunAztecSampler(const LVX_CodeArea& code
     Corners symbol, modeMessage;
     if (!Detect(codeArea, symbol, modeMessage)) return {};
 
-    const int side = 2 * GetHalfSide() + 1;
-    const bool isRune = nbLayers == 0;
     std::rotate(symbol.begin(), symbol.begin() + shift, symbol.end());
-    OVRef<OVMatrix> transform;
-    if (!isRune) {
-        const float n = float(side);
-        transform = OVTransform::GetPerspectiveTransform(Corners{{{0, 0}, {n, 0}, {n, n}, {0, n}}}, symbol);
-    }
+    return MakeResult(symbol, compact && nbLayers > 0 ? nullptr : &modeMessage);
+}
 
-    auto points = MakeOVRefOfObject<OVArray<OVRef<ResultPoint>>>(compact && !isRune ? 4 : 8);
+// The corners in the order of the symbol's own rows, and those of the bull's-eye where they are still needed.
+OVRef<AztecSamplerResult> AztecSampler::MakeResult(const Corners& symbol, const Corners* modeMessage) const {
+    auto points = MakeOVRefOfObject<OVArray<OVRef<ResultPoint>>>(modeMessage ? 8 : 4);
     for (size_t i = 0; i < points->size(); ++i) {
-        const OVPoint_<float>& point = i < 4 ? symbol[i] : modeMessage[i - 4];
+        const OVPoint_<float>& point = i < 4 ? symbol[i] : (*modeMessage)[i - 4];
         (*points)[i] = MakeOVRefOfObject<ResultPoint>(point.x, point.y);
     }
     auto result = MakeOVRefOfObject<AztecSamplerResult>(points, compact, nbDataBlocks, nbLayers, moduleSize);
-    result->SetTransform(transform);
+    const int side = 2 * GetHalfSide() + 1;
     result->SetModuleGridSize(side, 0);
     result->mirrored = mirrored;
+    if (nbLayers > 0) {
+        const float n = float(side);
+        result->SetTransform(OVTransform::GetPerspectiveTransform(Corners{{{0, 0}, {n, 0}, {n, n}, {0, n}}}, symbol));
+    }
     return result;
 }
 
 bool AztecSampler::Detect(const LVX_CodeArea& codeArea, Corners& symbol, Corners& modeMessage) {
-    OVPoint_<float> centre;
-    for (const OVPoint_<int>& corner : codeArea.aztec.corners) {
-        centre.Set(centre.x + float(corner.x) * 0.25f, centre.y + float(corner.y) * 0.25f);
-    }
-    const bool isInImage =
-        centre.x >= 0 && centre.y >= 0 && centre.x < float(imageWidth) && centre.y < float(imageHeight);
-    if (!isInImage || !FindBullsEyeCorners(centre, modeMessage) || !ReadModeMessage(modeMessage)) return false;
+    if (!FindBullseye(codeArea.aztec.corners, modeMessage) || !ReadModeMessage(modeMessage)) return false;
     symbol = GetMatrixCornerPoints(modeMessage);
     return true;
 }
@@ -98,19 +93,27 @@ bool AztecSampler::ReadModeMessage(Corners& corners) {
     return mirrored;
 }
 
-// A rune has no data that would confirm it: it is read twice.
 bool AztecSampler::TryReading(Corners& corners) {
-    return (ExtractParameters(corners) && nbLayers != 0) || RetryWithRefinedCorners(corners);
+    return (ExtractParameters(corners) || RetryWithRefinedCorners(corners)) && (nbLayers > 0 || StandsAlone(corners));
+}
+
+// A rune has no data that would confirm it. But it has no data layers around it either, unlike a compact symbol whose
+// damaged message passes for that of a rune.
+bool AztecSampler::StandsAlone(const Corners& modeMessage) const {
+    constexpr int kRing = 6, kMostDark = 12;  // of 48 modules
+    const AztecGridFit grid(*image_, SquareOfRadius(float(nbCenterLayers)), modeMessage);
+    int dark = 0;
+    for (int i = -kRing; i < kRing; ++i) {
+        dark += grid.IsDark(i, -kRing) + grid.IsDark(kRing, i) + grid.IsDark(-i, kRing) + grid.IsDark(-kRing, -i);
+    }
+    return dark <= kMostDark;
 }
 
 bool AztecSampler::ExtractParameters(const Corners& corners) {
-    const int size = 2 * nbCenterLayers + 1, last = size - 1;
+    const int size = 2 * nbCenterLayers + 1;
     OVRef<BitArray> sides[4];
     for (int i = 0; i < 4; ++i) sides[i] = SampleLine(corners[i], corners[(i + 1) % 4], size);
-    const auto marked =
-        std::find_if(std::begin(sides), std::end(sides), [last](const auto& s) { return s->get(0) && s->get(last); });
-    if (marked == std::end(sides)) return false;
-    shift = static_cast<int>(marked - std::begin(sides));
+    if (!FindOrientation(sides)) return false;
 
     // Between the corner modules, from the marked side on. A line of the reference grid halves a full-range side.
     auto message = MakeOVRefOfObject<BitArray>(compact ? 28 : 40);
@@ -136,10 +139,31 @@ bool AztecSampler::ExtractParameters(const Corners& corners) {
     for (uint64_t i = 0; i < message->size; ++i) {
         if (message->get(i) != (i % 2 == 0)) rune->set(i);
     }
-    if (!CorrectAztecModeMessage(rune, compact)) return false;
+    // Two wrong words could still be corrected, but then one in 200 spoilt messages would pass for a rune.
+    constexpr int kMostCorrected = 1;
+    int corrected = 0;
+    if (!CorrectAztecModeMessage(rune, compact, &corrected) || corrected > kMostCorrected) return false;
     nbLayers = 0;
     nbDataBlocks = ReadBits(*rune, 0, 8);
     return true;
+}
+
+bool AztecSampler::FindOrientation(const OVRef<BitArray> (&sides)[4]) {
+    constexpr int kMostErrors = 2;
+    const auto last = int(sides[0]->size) - 1;
+    int fewest = kMostErrors + 1;
+    for (int first = 0; first < 4; ++first) {
+        int errors = 0;
+        for (int corner = 0; corner < 4; ++corner) {
+            const BitArray &before = *sides[(first + corner + 3) % 4], &behind = *sides[(first + corner) % 4];
+            const bool* marks = kOrientationMarks + 3 * corner;
+            errors += (before.get(last - 1) != marks[0]) + (behind.get(0) != marks[1]) + (behind.get(1) != marks[2]);
+        }
+        if (errors >= fewest) continue;
+        fewest = errors;
+        shift = first;
+    }
+    return fewest <= kMostErrors;
 }
 
 OVRef<BitArray> AztecSampler::SampleLine(const OVPoint_<float>& from, const OVPoint_<float>& to, int size) {

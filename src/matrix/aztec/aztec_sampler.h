@@ -29,20 +29,27 @@ public:
     bool SampleByReferenceGrid(AztecSamplerResult& result, OVRef<OVMatrix>& moduleGrey) const;
 
 private:
+    // About the middle module, in modules.
+    static Corners SquareOfRadius(float r) { return {{{r, -r}, {r, r}, {-r, r}, {-r, -r}}}; }
+
+    OVRef<AztecSamplerResult> MakeResult(const Corners& symbol, const Corners* modeMessage) const;
     bool Detect(const LVX_CodeArea& codeArea, Corners& symbol, Corners& modeMessage);
     bool ReadModeMessage(Corners& corners);
     bool TryReading(Corners& corners);
+    bool StandsAlone(const Corners& modeMessage) const;
     bool ExtractParameters(const Corners& corners);
+    bool FindOrientation(const OVRef<matrixcore::BitArray> (&sides)[4]);
     OVRef<matrixcore::BitArray> SampleLine(const OVPoint_<float>& from, const OVPoint_<float>& to, int size);
     Corners GetMatrixCornerPoints(const Corners& modeMessage) const;
     Corners ExtrapolateCorners(const Corners& modeMessage) const;
     int GetHalfSide() const;
 
+    bool FindBullseye(OVQuadPoints located, Corners& corners);
     bool FindBullsEyeCorners(const OVPoint_<float>& centre, Corners& corners);
     OVPoint_<float> GetFirstDifferent(const OVPoint_<float>& from, int colour, int dx, int dy) const;
     bool IsWhiteOrBlackRectangle(Corners corners) const;
     int GetColor(const OVPoint_<float>& from, const OVPoint_<float>& to) const;
-    void SharpenCorners(Corners& corners) const;
+    bool FitBullseye(const Corners& guess, float radius, Corners& corners);
     bool RetryWithRefinedCorners(Corners& corners);
     Corners RefineBullsEyeSides(const Corners& corners) const;
     int CountEdgeTransitions(const OVPoint_<int>& from, const OVPoint_<int>& to, int side) const;

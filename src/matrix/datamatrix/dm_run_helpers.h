@@ -1,10 +1,10 @@
 #pragma once
 
 #include <cstdint>
-#include <cstdlib>
 #include <vector>
 
 #include "main/lvx_img_readbarcode/result_point.h"
+#include "pipeline/pixel_walk.h"
 #include "platform/base/ovlinesegment.h"
 #include "platform/base/ovpoint.h"
 #include "platform/base/ovref.h"
@@ -12,26 +12,6 @@
 
 // Small services over the binary image (255 = ink) that DataMatrix and DotCode sampling share.
 namespace orvane::lvx {
-
-// Pixels of a straight line, one for each step of its longer axis. `visit` gets their coordinates; the last pixel is
-// left out unless it is asked for.
-template <class Visit>
-void WalkPixels(OVPoint_<int> from, const OVPoint_<int>& to, bool withEnd, Visit visit) {
-    const int axis = std::abs(int64_t{to.y} - from.y) > std::abs(int64_t{to.x} - from.x) ? 1 : 0, other = 1 - axis;
-    const int64_t length = std::abs(int64_t{to[axis]} - from[axis]),
-                  sideways = std::abs(int64_t{to[other]} - from[other]);
-    const int forward = to[axis] > from[axis] ? 1 : -1, aside = to[other] > from[other] ? 1 : -1;
-    int64_t error = -(length + 1) / 2;
-    for (int64_t i = 0; i < length + withEnd; ++i) {
-        visit(from.x, from.y);
-        error += sideways;
-        if (error > 0) {
-            from[other] += aside;
-            error -= length;
-        }
-        from[axis] += forward;
-    }
-}
 
 OVPoint_<int> ClampIntoImage(const OVMatrix& image, const matrixcore::ResultPoint& point);  // truncated
 OVPoint_<int> ClampIntoImage(const OVMatrix& image, const OVPoint_<int>& point);

@@ -1,9 +1,11 @@
 #pragma once
 
 #include <cstdint>
+#include <vector>
 
 #include "main/lvx_main/entry/export_macro.h"
 #include "platform/imaging/graph/reference_filter.h"
+#include "platform/imaging/results/captured_result.h"
 #include "platform/imaging/tasks/task_unit.h"
 
 // What the framework asks the module for. A parameter is an OV_LMRParameter.
@@ -19,6 +21,12 @@ LVX_EXPORT int LVX_ReadTaskSetting(void* parameter, orvane::OVTargetTaskSetting*
                                    orvane::OV_TaskSettingBase** setting);
 LVX_EXPORT orvane::OV_TaskObjectBase* LVX_CreateTaskAlgEntity();  // retained once for the caller
 LVX_EXPORT void LVX_CreateTargetRoiDefConditionFilter(orvane::OVReferenceFilter* filter);
+
+// The application's results, of the barcodes that a task found. Each is retained once for the caller.
+LVX_EXPORT orvane::basic_structures::LMRItemBase* LVX_CreateBarcodeResultItem(orvane::OVRegionObject* region);
+LVX_EXPORT orvane::basic_structures::ResultImpBase* LVX_CreateDecodedBarcodesResult(
+    const std::vector<orvane::OVRef<orvane::basic_structures::LMRItemBase>>* items,
+    const orvane::basic_structures::ResultImpBase* base);
 
 // Of all tasks of the named template or target region definition.
 LVX_EXPORT std::uint64_t LVX_GetContainBarcodeFormats(void* parameter, const char* name);

@@ -3,10 +3,14 @@
 #include "main/lvx_img_readbarcode/micro_qr_decoder.h"
 #include "main/lvx_img_readbarcode/micro_qr_sampler.h"
 #include "matrix/aztec/aztec_entries.h"
+#include "oned/linear_services.h"
 
 namespace orvane::lvx {
 
 void FillModuleFunctionTable(ModuleFunctionTable& table) {
+    table.DecodeStackedDataBarFromSegments = DecodeStackedDataBarFromSegments;
+    table.MeasureScanRowProfile = MeasureScanRowProfile;
+    table.CreateAndDestroyOnedDecoder = CreateAndDestroyOnedDecoder;
     table.CreateAztecSampler = CreateAztecSampler;
     table.RunAztecSamplerEntry = RunAztecSamplerEntry;
     table.RefitAztecSymbolEntry = RefitAztecSymbolEntry;

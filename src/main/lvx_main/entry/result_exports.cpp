@@ -3,10 +3,9 @@
 
 #include "main/lvx_main/entry/barcode_result_item.h"
 #include "main/lvx_main/entry/decoded_barcodes_result.h"
-#include "main/lvx_main/entry/export_macro.h"
 #include "main/lvx_main/entry/lvx_image.h"
+#include "main/lvx_main/entry/module_exports.h"
 
-// The framework makes the application's results through these. Each is retained once for it.
 using namespace orvane;
 
 LVX_EXPORT basic_structures::LMRItemBase* LVX_CreateBarcodeResultItem(OVRegionObject* region) {

@@ -1,13 +1,12 @@
-#include "localization/locators/code_border.h"
+#include "platform/imaging/code_border.h"
 
 #include <algorithm>
 #include <cmath>
 #include <vector>
 
-#include "pipeline/geometry_helpers.h"
 #include "platform/base/infiniteline.h"
 
-namespace orvane::lvx {
+namespace orvane {
 namespace {
 
 // A line with a frame of its own: `along` it and `out` of the code, in pixels.
@@ -23,13 +22,13 @@ public:
 
     // A border may stay light for a long way while the row behind it is dark: only its whole length tells them apart.
     // Still longer ones are followed in steps, as far as the direction is known.
-    void Follow(double length, double largestOffset) {
-        constexpr double kUnknownTurn = 0.9;  // modules, of the solid stretch
+    void Follow(double length, const BorderDoubt& doubt) {
         constexpr double kGrowth = 10;
         if (mReach <= 0 || mModule < 1) return;
-        Fit(mReach, std::max(kUnknownTurn, largestOffset) * mModule, largestOffset * mModule);
+        constexpr double kCornerRounding = 1;  // pixels
+        Fit(mReach, doubt.turn * mModule, std::max(doubt.offset * mModule, kCornerRounding));
         while (mReach < length) {
-            constexpr double kRounding = 0.9, kUnevenness = 0.05;  // pixels and modules over the known part
+            constexpr double kRounding = 1.3, kUnevenness = 0.05;  // pixels and modules over the known part
             const double next = std::min(length, kGrowth * mReach);
             if (!Fit(next, (kRounding + kUnevenness * mModule) * next / mReach, 0)) return;
             mReach = next;
@@ -70,7 +69,7 @@ private:
                 for (const Sample& s : samples) {
                     const double distance = course.DistanceTo(s);
                     if (std::abs(distance) <= kAgreement * mModule) ++count;
-                    if (distance > kOutside * mModule) --count;
+                    if (distance > kOutside * mModule) count -= 2;
                 }
                 if (count <= most) continue;
                 most = count;
@@ -91,11 +90,16 @@ private:
         for (double along = mModule / 2; along <= reach - mModule / 2; along += StepPixels()) {  // corners are round
             const double range = mModule + largestOffset + largestTurn * along / reach;
             double out = std::min(range, kQuietZone * mModule);
-            if (IsInk(along, out)) continue;
-            while (out > -range && !IsInk(along, out)) out -= 0.5;
+            if (IsModule(along, out)) continue;
+            while (out > -range && !IsModule(along, out)) out -= 0.5;
             if (out > -range) samples.push_back({along, out});
         }
         return samples;
+    }
+
+    // Specks end soon behind their edge.
+    bool IsModule(double along, double out) const {
+        return IsInk(along, out) && IsInk(along, out - 0.15 * mModule) && IsInk(along, out - 0.3 * mModule);
     }
 
     bool IsInk(double along, double out) const {
@@ -132,89 +136,13 @@ private:
     OVPoint_<double> mOrigin, mDirection{1, 0};
 };
 
-// From a stretch of the border to the code's next corner. The stretch is solid, or about the whole side.
-OV_LineSegment TraceBorder(const OVMatrix& binary, const OV_LineSegment& stretch, int codeSide, double modulePixels,
-                           double length, double largestOffset) {
+}  // namespace
+
+OV_LineSegment TraceCodeBorder(const OVMatrix& binary, const OV_LineSegment& stretch, int codeSide, double modulePixels,
+                               double length, const BorderDoubt& doubt) {
     BorderTracer tracer(binary, stretch, codeSide, modulePixels);
-    tracer.Follow(length, largestOffset);
+    tracer.Follow(length, doubt);
     return tracer.GetLine(length);
 }
 
-// The sides of a code, clockwise.
-class CodeSides {
-public:
-    CodeSides(const OVMatrix& binary, const OVQuadPoints& corners, const bool (&hasFinderPattern)[4],
-              double modulePixels)
-        : mBinary(binary), mCorners(corners), mHasPattern(hasFinderPattern), mModule(modulePixels) {}
-
-    OVQuadPoints Fit() {
-        constexpr double kUnsureModules = 1.5;  // how far the sides without patterns may be off
-        for (int side = 0; side < 4; ++side) {
-            if (mHasPattern[side] || mHasPattern[Next(side)]) TraceFromPattern(side);
-        }
-        const OVQuadPoints estimate = EstimateFarCorners();
-        for (int side = 0; side < 4; ++side) {
-            if (mHasPattern[side] || mHasPattern[Next(side)]) continue;
-            const OV_LineSegmentEnhanced whole(estimate[side], estimate[Next(side)]);
-            mSides[side] = TraceBorder(mBinary, whole, LSTD_RIGHT, mModule, whole.GetRealLength(), kUnsureModules);
-        }
-        OVQuadPoints fitted;
-        for (int i = 0; i < 4; ++i) {
-            if (!Cross(Previous(i), i, fitted[i])) return mCorners;
-        }
-        return fitted;
-    }
-
-private:
-    static int Next(int i) { return (i + 1) % 4; }
-    static int Previous(int i) { return (i + 3) % 4; }
-
-    // With patterns at both ends the whole side is nearly known.
-    void TraceFromPattern(int side) {
-        constexpr double kPatternModules = 7;
-        const bool isForward = mHasPattern[side];
-        OV_LineSegmentEnhanced known(mCorners[side], mCorners[Next(side)]);
-        const double length = known.GetRealLength();
-        if (!isForward) known.SwapVertices();
-        if (!mHasPattern[side] || !mHasPattern[Next(side)]) {
-            known.StretchLength(LSPA_SECOND, kPatternModules * mModule - length, LSLTM_PIXELS);
-        }
-        mSides[side] = TraceBorder(mBinary, known, isForward ? LSTD_RIGHT : LSTD_LEFT, mModule, length, 0);
-    }
-
-    bool Cross(int sideA, int sideB, OVPoint_<int>& corner) const {
-        constexpr float kMostOutside = 0.1f;  // image sizes
-        return CalcLinesIntersection(mSides[sideA], mSides[sideB], corner, mBinary.GetCols(), mBinary.GetRows(),
-                                     kMostOutside);
-    }
-
-    // Where the traced sides end.
-    OVQuadPoints EstimateFarCorners() const {
-        OVQuadPoints estimate = mCorners;
-        for (int i : {1, 3}) {
-            if (!mHasPattern[i]) estimate[i] = mSides[i == 1 ? 0 : 3].GetEndPoint();
-        }
-        if (mHasPattern[1] != mHasPattern[3]) {
-            estimate[2] = mSides[mHasPattern[1] ? 1 : 2].GetEndPoint();
-        } else if (!mHasPattern[1]) {
-            estimate[2] = {estimate[1].x + estimate[3].x - estimate[0].x,
-                           estimate[1].y + estimate[3].y - estimate[0].y};
-        }
-        return estimate;
-    }
-
-    const OVMatrix& mBinary;
-    const OVQuadPoints mCorners;
-    const bool (&mHasPattern)[4];
-    const double mModule;
-    OV_LineSegment mSides[4];
-};
-
-}  // namespace
-
-OVQuadPoints FitCodeCorners(const OVMatrix& binary, const OVQuadPoints& corners, const bool (&hasFinderPattern)[4],
-                            double modulePixels) {
-    return CodeSides(binary, corners, hasFinderPattern, modulePixels).Fit();
-}
-
-}  // namespace orvane::lvx
+}  // namespace orvane

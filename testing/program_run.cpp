@@ -1,4 +1,4 @@
-#include "testing/encoder_process.h"
+#include "testing/program_run.h"
 
 #include <fcntl.h>
 #include <spawn.h>
@@ -24,8 +24,8 @@ std::string TakeContent(int file) {
 
 }  // namespace
 
-EncoderOutput RunEncoder(const std::vector<std::string>& words) {
-    std::vector<char*> arguments{const_cast<char*>("zint")};
+ProgramOutput RunProgram(const std::string& program, const std::vector<std::string>& words) {
+    std::vector<char*> arguments{const_cast<char*>(program.c_str())};
     for (const std::string& word : words) arguments.push_back(const_cast<char*>(word.c_str()));
     arguments.push_back(nullptr);
 
@@ -39,15 +39,14 @@ EncoderOutput RunEncoder(const std::vector<std::string>& words) {
 
     pid_t process = 0;
     int status = -1;
-    const bool started = posix_spawnp(&process, "zint", &actions, nullptr, arguments.data(), environ) == 0;
+    const bool started = posix_spawnp(&process, program.c_str(), &actions, nullptr, arguments.data(), environ) == 0;
     posix_spawn_file_actions_destroy(&actions);
     if (started) waitpid(process, &status, 0);
 
-    EncoderOutput result;
+    ProgramOutput result;
     result.output = TakeContent(output);
-    result.messages = started ? TakeContent(messages) : "zint is not installed";
-    // An exit code below 5 is a warning: the symbol was drawn all the same.
-    result.succeeded = started && WIFEXITED(status) && WEXITSTATUS(status) < 5;
+    result.messages = started ? TakeContent(messages) : program + " can't be started";
+    if (started && WIFEXITED(status)) result.exitCode = WEXITSTATUS(status);
     return result;
 }
 

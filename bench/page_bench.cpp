@@ -1,0 +1,79 @@
+// What reading whole pages costs on one thread, in adaptive thresholds of the same page.
+
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <opencv2/imgproc.hpp>
+#include <random>
+#include <string>
+
+#include "testing/page_reader.h"
+#include "testing/photo_page.h"
+#include "testing/symbol_picture.h"
+
+namespace orvane::testing {
+namespace {
+
+constexpr int kWidth = 1152, kHeight = 864;  // a megapixel
+
+template <class Work>
+double MeasureMilliseconds(const Work& work) {
+    const auto start = std::chrono::steady_clock::now();
+    work();
+    return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
+}
+
+// The best of all repetitions: what else runs on the machine only adds.
+void Report(const std::string& name, const cv::Mat& page) {
+    constexpr int kBlock = 31, kConstant = 10, kFewest = 5;
+    constexpr double kEnough = 1000;  // milliseconds
+    static PageReader reader(1);
+    double threshold = kEnough, read = 1e9, spent = 0;
+    size_t found = 0;
+    for (int i = 0; i < kFewest || spent < kEnough; ++i) {
+        cv::Mat grey = page, ink;
+        if (page.channels() == 3) cv::cvtColor(page, grey, cv::COLOR_BGR2GRAY);
+        threshold = std::min(threshold, MeasureMilliseconds([&] {
+                                 cv::adaptiveThreshold(grey, ink, 255, cv::ADAPTIVE_THRESH_MEAN_C,
+                                                       cv::THRESH_BINARY_INV, kBlock, kConstant);
+                             }));
+        const double time = MeasureMilliseconds([&] { found = reader.Read(page).size(); });
+        read = std::min(read, time);
+        spent += time;
+    }
+    std::printf("%-36s %6zu %9.2f %11.1f\n", name.c_str(), found, read, read / threshold);
+    std::fflush(stdout);
+}
+
+cv::Mat DrawOneCode(const SymbolRequest& request, double modulePixels, std::mt19937& random) {
+    PageDrawer page(kWidth, kHeight);
+    Look look;
+    look.modulePixels = modulePixels;
+    look.degrees = 20;
+    page.Add(DrawSymbol(request), look, {500, 400}, random);
+    return page.Finish(0.7, 0.2, 3, random);
+}
+
+void ReportAll() {
+    std::mt19937 random(1);
+    std::printf("%-36s %6s %9s %11s\n", "", "codes", "ms", "thresholds");
+    const PageDrawer empty(kWidth, kHeight);
+    Report("blank page", empty.Finish(0.7, 0.2, 3, random));
+    Report("one QR code", DrawOneCode({"58", "https://example.org/one/clear/code", {}}, 6, random));
+    Report("one Micro QR code", DrawOneCode({"97", "12345", {}}, 8, random));
+    Report("one DataMatrix code", DrawOneCode({"71", "one clear code", {}}, 8, random));
+    Report("one Code 128", DrawOneCode({"20", "one clear code", {}}, 3, random));
+    PageDrawer text(kWidth, kHeight);
+    text.AddTextBlock({60, 60, kWidth - 120, kHeight - 120}, 26, random);
+    Report("a page of text", text.Finish(0.7, 0.2, 3, random));
+    Report("a photo of a page, 12 megapixels", DrawPhotoOfPage(random));
+}
+
+}  // namespace
+}  // namespace orvane::testing
+
+int main() {
+    cv::setNumThreads(1);
+    orvane::testing::ReportAll();
+    return 0;
+}

@@ -1,0 +1,216 @@
+#include "main/lvx_img_readbarcode/micro_qr_grid.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+
+namespace orvane::lvx {
+namespace {
+
+constexpr int kFinderModules = 7;
+constexpr int kDimensions[] = {11, 13, 15, 17};
+constexpr int kDark = 255, kLight = 0;
+
+int GetTimingColour(int place) { return place % 2 == 0 ? kDark : kLight; }
+
+// Modules that were read from a grey image, with a ring of the quiet zone.
+class SampledModules {
+public:
+    explicit SampledModules(const matrixcore::BitMatrix& bits) : mBits(bits) {}
+    int GetColour(double column, double row) const {
+        return mBits.get(uint64_t(column + 1), uint64_t(row + 1)) ? kDark : kLight;
+    }
+
+private:
+    const matrixcore::BitMatrix& mBits;
+};
+
+// How many modules of a part are as they must be.
+template <class Modules>
+class Match {
+public:
+    explicit Match(const Modules& modules) : mModules(modules) {}
+    void Add(int column, int row, int colour) {
+        ++mCount;
+        mMatching += mModules.GetColour(column + 0.5, row + 0.5) == colour;
+    }
+    float GetShare() const { return float(mMatching) / float(mCount); }
+
+private:
+    const Modules& mModules;
+    int mCount = 0, mMatching = 0;
+};
+
+KnownModules ListKnownModules(int dimension) {
+    KnownModules known(size_t(dimension) * dimension);
+    for (int row = 0; row < kFinderWithSeparator; row++) {
+        for (int column = 0; column < kFinderWithSeparator; column++) {
+            known[row * dimension + column] = GetFinderModule(column, row);
+        }
+    }
+    for (int i = kFinderWithSeparator; i < dimension; i++) {
+        known[i] = known[i * dimension] = GetTimingColour(i) == kDark ? 1 : -1;
+    }
+    return known;
+}
+
+template <class Modules>
+float MeasureFinder(const Modules& modules) {
+    Match match(modules);
+    for (int row = 0; row < kFinderWithSeparator; row++) {
+        for (int column = 0; column < kFinderWithSeparator; column++) {
+            match.Add(column, row, GetFinderModule(column, row) > 0 ? kDark : kLight);
+        }
+    }
+    return match.GetShare();
+}
+
+template <class Modules>
+float MeasureTiming(const Modules& modules, int end) {
+    Match match(modules);
+    for (int i = kFinderWithSeparator; i < end; i++) {
+        match.Add(i, 0, GetTimingColour(i));
+        match.Add(0, i, GetTimingColour(i));
+    }
+    return match.GetShare();
+}
+
+template <class Modules>
+float MeasureQuietZone(const Modules& modules, int dimension) {
+    Match match(modules);
+    for (int i = 0; i < dimension; i++) {
+        match.Add(i, -1, kLight);
+        match.Add(i, dimension, kLight);
+        match.Add(-1, i, kLight);
+        match.Add(dimension, i, kLight);
+    }
+    return match.GetShare();
+}
+
+// The worst part counts: most of the modules are those of the finder pattern.
+template <class Modules>
+float MeasureMatch(const Modules& modules, int dimension) {
+    return std::min({MeasureFinder(modules), MeasureTiming(modules, dimension), MeasureQuietZone(modules, dimension)});
+}
+
+float MeasureMatch(const OVMatrix& binary, int dimension, const GridCorners& corners) {
+    return MeasureMatch(GridReader(binary, dimension, corners), dimension);
+}
+
+float MeasureGreyMatch(const OVMatrix& grey, int dimension, const GridCorners& corners) {
+    const GridReader places(grey, dimension, corners);
+    const double end = dimension + 1;
+    const GridCorners withRing = {places.GetPlace(-1, -1), places.GetPlace(end, -1), places.GetPlace(end, end),
+                                  places.GetPlace(-1, end)};
+    const OVRef<matrixcore::BitMatrix> modules = SampleSmallModules(grey, dimension + 2, withRing);
+    return modules ? MeasureMatch(SampledModules(*modules), dimension) : 0;
+}
+
+// Beside a vertex, the far side of the last pixel.
+GridCorners FindInkBorder(const OVQuadPoints& vertices) {
+    double centreX = 0, centreY = 0;
+    for (const OVPoint_<int>& vertex : vertices) {
+        centreX += vertex.x / 4.0;
+        centreY += vertex.y / 4.0;
+    }
+    GridCorners corners;
+    for (size_t i = 0; i < corners.size(); i++) {
+        const OVPoint_<int>& vertex = vertices[i];
+        corners[i].Set(float(vertex.x) + (vertex.x > centreX ? 1 : 0), float(vertex.y) + (vertex.y > centreY ? 1 : 0));
+    }
+    return corners;
+}
+
+// The finder pattern is too small to show perspective: its corners' rounding would be mistaken for it.
+GridCorners MakeParallelogram(const GridCorners& c) {
+    const float centreX = (c[0].x + c[1].x + c[2].x + c[3].x) / 4, centreY = (c[0].y + c[1].y + c[2].y + c[3].y) / 4;
+    const float alongX = (c[1].x - c[0].x + c[2].x - c[3].x) / 4, alongY = (c[1].y - c[0].y + c[2].y - c[3].y) / 4;
+    const float downX = (c[3].x - c[0].x + c[2].x - c[1].x) / 4, downY = (c[3].y - c[0].y + c[2].y - c[1].y) / 4;
+    return {{{centreX - alongX - downX, centreY - alongY - downY},
+             {centreX + alongX - downX, centreY + alongY - downY},
+             {centreX + alongX + downX, centreY + alongY + downY},
+             {centreX - alongX + downX, centreY - alongY + downY}}};
+}
+
+// Beside the finder pattern, where its place alone tells where they lie.
+bool HasTimingPatterns(const OVMatrix& binary, const GridCorners& finder) {
+    constexpr int kSeen = 11;
+    constexpr float kLeastMatch = 0.66f;
+    return MeasureTiming(GridReader(binary, kFinderModules, finder), kSeen) >= kLeastMatch;
+}
+
+MicroQRGrid Grow(const OVMatrix& binary, GridCorners corners) {
+    constexpr int kStep = 2;
+    MicroQRGrid best;
+    for (int size = kFinderModules; size < kDimensions[3]; size += kStep) {
+        const GridReader modules(binary, size, corners);
+        const double end = size + kStep;
+        corners = {modules.GetPlace(0, 0), modules.GetPlace(end, 0), modules.GetPlace(end, end),
+                   modules.GetPlace(0, end)};
+        FitGridCorners(binary, size + kStep, ListKnownModules(size + kStep), corners);
+        if (size + kStep < kDimensions[0]) continue;
+        const float match = MeasureMatch(binary, size + kStep, corners);
+        if (match > best.match) best = {size + kStep, corners, match};
+    }
+    return best;
+}
+
+}  // namespace
+
+OVQuadPoints GetCornerPixels(const GridCorners& corners) {
+    const float centreX = (corners[0].x + corners[1].x + corners[2].x + corners[3].x) / 4;
+    const float centreY = (corners[0].y + corners[1].y + corners[2].y + corners[3].y) / 4;
+    const auto inside = [](float border, float centre) {
+        return int(border > centre ? std::ceil(border) - 1 : std::floor(border));
+    };
+    OVQuadPoints pixels;
+    for (size_t i = 0; i < pixels.size(); i++) {
+        pixels[i] = {inside(corners[i].x, centreX), inside(corners[i].y, centreY)};
+    }
+    return pixels;
+}
+
+MicroQRGrid FitMicroQRGrid(const OVMatrix& binary, const OVQuadPoints& zone) {
+    constexpr float kWorthFitting = 0.6f;
+    GridCorners corners = FindInkBorder(zone);
+    MicroQRGrid best;
+    for (int turn = 0; turn < 4; turn++) {
+        for (const int dimension : kDimensions) {
+            const float match = MeasureMatch(binary, dimension, corners);
+            if (match > best.match) best = {dimension, corners, match};
+        }
+        std::rotate(corners.begin(), corners.begin() + 1, corners.end());
+    }
+    if (best.match < kWorthFitting) return {};
+    FitGridCorners(binary, best.dimension, ListKnownModules(best.dimension), best.corners);
+    best.match = MeasureMatch(binary, best.dimension, best.corners);
+    return best;
+}
+
+OVRef<matrixcore::BitMatrix> ReadSmallMicroQR(const OVMatrix& grey, const OVQuadPoints& zone, MicroQRGrid& grid) {
+    constexpr float kWorthReading = 0.7f;
+    const GridCorners border = FindInkBorder(zone);
+    grid = {};
+    for (const int dimension : kDimensions) {
+        GridCorners corners = border;
+        FitGridCornersToGrey(grey, dimension, ListKnownModules(dimension), corners);
+        const float match = MeasureGreyMatch(grey, dimension, corners);
+        if (match > grid.match) grid = {dimension, corners, match};
+    }
+    return grid.match < kWorthReading ? nullptr : SampleSmallModules(grey, grid.dimension, grid.corners);
+}
+
+MicroQRGrid GrowMicroQRGrid(const OVMatrix& binary, const OVQuadPoints& finder) {
+    GridCorners corners = MakeParallelogram(FindInkBorder(finder));
+    MicroQRGrid best;
+    for (int turn = 0; turn < 4; turn++) {
+        if (HasTimingPatterns(binary, corners)) {
+            const MicroQRGrid grid = Grow(binary, corners);
+            if (grid.match > best.match) best = grid;
+        }
+        std::rotate(corners.begin(), corners.begin() + 1, corners.end());
+    }
+    return best;
+}
+
+}  // namespace orvane::lvx

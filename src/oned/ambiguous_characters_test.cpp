@@ -1,0 +1,133 @@
+#include <gtest/gtest.h>
+
+#include <string>
+#include <vector>
+
+#include "oned/oned_decoder_base.h"
+
+namespace orvane::lvx {
+namespace {
+
+// A fragment decoder that accepts one combination of choices.
+class ChosenText : public LVXIFragmentDecoder {
+public:
+    explicit ChosenText(std::vector<int> accepted) : mAccepted(std::move(accepted)) {}
+    bool DecodeCharacterWindow(OnedFragmentContext&, const int*, const int*, bool&, bool&, int&, OnedUnit&,
+                               OnedUnit*) const override {
+        return false;
+    }
+    bool MatchCharacterWindow(OnedFragmentContext&, std::vector<OnedPattern>&, std::vector<OnedPattern>&, OnedPattern&,
+                              const int*, const int*, int, const void*, uint32_t, bool&) const override {
+        return false;
+    }
+    void FillFragmentParams(OnedFragmentParams&, int, int) const override {}
+    void SelectEndPatternRow(OnedFragmentContext&, OnedPattern&, bool) const override {}
+    bool DecodeCharacters(LVXOnedDecoderBase* decoder, std::string& text, std::string&, const std::vector<int>& choices,
+                          std::vector<int>&, bool&, int&, int&) const override {
+        ++mTries;
+        decoder->mBarcodeFormat = BF_CODE_93;  // as a text does that belongs to another format
+        text = "text";
+        return choices == mAccepted;
+    }
+    mutable int mTries = 0;
+
+private:
+    std::vector<int> mAccepted;
+};
+
+// Candidates by character and score.
+using Candidates = std::vector<std::pair<char, int>>;
+
+class UncertainSequence : public ::testing::Test {
+protected:
+    int Add(const Candidates& candidates) {
+        int index = -1;
+        OnedUnit& unit = decoder.NewUnit(index);
+        unit.mKind = OUK_CHARACTER;
+        for (size_t i = 0; i < candidates.size(); ++i) {
+            OnedPattern& pattern = i < 3 ? unit.mCandidates[i] : unit.mAltCandidates[i - 3];
+            pattern.mText[0] = candidates[i].first;
+            pattern.mScore = candidates[i].second;
+        }
+        decoder.mUnitSequence.push_back(index);
+        return index;
+    }
+    void Collect() {
+        std::vector<int> scratch;
+        maxCandidates = 0;
+        ambiguities.clear();
+        decoder.CollectUnitPatterns(maxCandidates, ambiguities, scratch);
+    }
+    bool Decode(const LVXIFragmentDecoder& fragment) {
+        decoder.mFragmentDecoder = &fragment;
+        std::string text, rawText;
+        std::vector<int> moduleCounts;
+        int score = 100;
+        bool flag = false;
+        return decoder.DecodeAmbiguousCharacters(ambiguities, text, rawText, moduleCounts, {}, maxCandidates, score,
+                                                 flag, false, {});
+    }
+
+    LVXOnedDecoderBase decoder;
+    int maxCandidates = 0;
+    LVXOnedDecoderBase::Ambiguities ambiguities;
+};
+
+TEST_F(UncertainSequence, ClearCharactersAreSettled) {
+    struct Case {
+        const char* name;
+        uint64_t format;
+        Candidates candidates;
+        int priority;  // 0 = settled
+    };
+    for (const Case& c : std::vector<Case>{
+             {"one candidate", BF_CODE_39, {{'A', 30}}, 0},
+             {"clear", BF_CODE_39, {{'A', 65}, {'B', 20}}, 0},
+             {"unclear", BF_CODE_39, {{'A', 59}, {'B', 20}}, 41},
+             {"not clear enough for Code 128", BF_CODE_128, {{'A', 65}, {'B', 20}}, 35},
+             {"digits that ink makes alike", BF_EAN_13, {{'1', 80}, {'7', 78}}, 120},
+             {"other digits", BF_EAN_13, {{'1', 80}, {'2', 78}}, 0},
+             {"alike, but not the best one", BF_EAN_13, {{'5', 80}, {'1', 78}, {'7', 70}}, 20},
+             {"alternatives", BF_CODE_39, {{'A', 65}, {'B', 30}, {'C', 30}, {'D', 30}}, 0},
+         }) {
+        decoder.Reset(false);
+        decoder.mUnitSequence.clear();
+        decoder.mBarcodeFormat = c.format;
+        const int unit = Add(c.candidates);
+        Collect();
+        EXPECT_EQ(ambiguities.empty() ? 0 : ambiguities[0].priority, c.priority) << c.name;
+        EXPECT_EQ(maxCandidates, static_cast<int>(c.candidates.size())) << c.name;
+        if (c.priority == 0 && c.candidates.size() > 1) {
+            EXPECT_EQ(decoder.mUnits[unit].mCandidates[1].mScore, 0) << c.name;
+            EXPECT_EQ(decoder.mUnits[unit].mAltCandidates[0].mScore, 0) << c.name;
+        }
+    }
+}
+
+TEST_F(UncertainSequence, CombinationsAreTriedUntilOneIsAccepted) {
+    struct Case {
+        const char* name;
+        uint64_t format;
+        std::vector<int> accepted;
+        bool isRead;
+        int tries;
+    };
+    for (const Case& c : std::vector<Case>{
+             {"best candidates", BF_CODE_39, {0, 0, 0, 0, 0}, true, 1},
+             {"never", BF_CODE_39, {9}, false, 16},
+             {"never, GS1 DataBar", BF_GS1_DATABAR_OMNIDIRECTIONAL, {9}, false, 8},
+         }) {
+        decoder.Reset(false);
+        decoder.mUnitSequence.clear();
+        decoder.mBarcodeFormat = c.format;
+        for (int i = 0; i < 5; ++i) Add({{'A', 50}, {'B', 40}});
+        Collect();
+        const ChosenText fragment(c.accepted);
+        EXPECT_EQ(Decode(fragment), c.isRead) << c.name;
+        EXPECT_EQ(fragment.mTries, c.tries) << c.name;
+        EXPECT_EQ(decoder.mBarcodeFormat, c.isRead ? BF_CODE_93 : c.format) << c.name;
+    }
+}
+
+}  // namespace
+}  // namespace orvane::lvx

@@ -1,0 +1,71 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <vector>
+
+#include "oned/oned_decoder.h"
+#include "settings/format_specification.h"
+#include "testing/fuzz_run.h"
+#include "testing/linear_codes.h"
+#include "testing/linear_zone.h"
+
+namespace orvane::lvx {
+namespace {
+
+// Print over a code: bars, gaps and specks.
+void Disturb(OVMatrix& binary, std::mt19937& random) {
+    const int columns = binary.GetCols(), rows = binary.GetRows();
+    for (int spots = random() % 12; spots > 0; --spots) {
+        const int x = random() % columns, y = random() % rows;
+        const int width = 1 + random() % (random() % 4 == 0 ? columns : 9), height = 1 + random() % rows;
+        const uint8_t ink = random() % 2 == 0 ? 255 : 0;
+        for (int row = y; row < std::min(y + height, rows); ++row) {
+            std::fill(binary.ptr(row) + x, binary.ptr(row) + std::min(x + width, columns), ink);
+        }
+    }
+}
+
+TEST(SlowLinearFuzz, DisturbedZonesDoNoHarm) {
+    testing::FuzzRun run(5);
+    const std::vector<testing::LinearCode>& codes = testing::GetLinearCodes();
+    std::vector<testing::DrawnSymbol> symbols;
+    for (const testing::LinearCode& code : codes) symbols.push_back(testing::DrawSymbol(code.request, 12));
+    while (run.HasTime()) {
+        const size_t drawn = run.random() % codes.size(), asked = run.random() % (codes.size() + 4);
+        testing::Look look;
+        look.modulePixels = 1 + run.random() % 4;
+        look.marginModules = run.random() % 12;
+        testing::LinearZone zone(testing::MakePicture(symbols[drawn], look, run.random));
+        Disturb(*zone.binary, run.random);
+        if (run.random() % 3 == 0) {
+            OVQuadPoints corners = zone.area.GetVertices();
+            for (OVPoint_<int>& corner : corners) {
+                corner.x += static_cast<int>(run.random() % 41) - 20;
+                corner.y += static_cast<int>(run.random() % 41) - 20;
+            }
+            zone.area.SetVertices(corners);
+        }
+        if (run.random() % 4 == 0) zone.area.moduleSize = run.random() % 2 == 0 ? -1.0f : 40.0f;
+
+        LVX_BarcodeFormatSpecification specification;
+        specification.enableAddOnCode = run.random() % 2;
+        const std::vector<LVX_BarcodeFormatSpecification*> specifications{&specification};
+        constexpr uint64_t kFurtherFormats[] = {BF_GS1_DATABAR_OMNIDIRECTIONAL, BF_GS1_DATABAR_LIMITED, kAddOnFormats,
+                                                BF_MATRIX_25};
+        DecodeHints hints;
+        hints.formats = asked < codes.size() ? codes[asked].format : kFurtherFormats[asked - codes.size()];
+        hints.specification = &specification;
+        constexpr unsigned kBothWays[] = {0, 1};
+        CodeAreaGroupInfo progress;
+        LinearRelay relay;
+        OVRef<matrixcore::Result> result;
+        CreateOnedDecoderAndDecode(result, &specifications, &zone.area, zone.binary.get(), run.random() % 3 == 0,
+                                   progress, relay, 0, 0, run.random() % 5, kBothWays, &hints);
+        if (result) {
+            ASSERT_EQ(result->resultPoints.size(), 4u);
+        }
+    }
+}
+
+}  // namespace
+}  // namespace orvane::lvx

@@ -1,0 +1,62 @@
+#include "testing/page_reader.h"
+
+#include <json/json.h>
+
+#include <sstream>
+#include <stdexcept>
+
+#include "main/lvx_main/entry/barcode_result.h"
+#include "main/lvx_main/entry/module_exports.h"
+#include "platform/base/errorcodes.h"
+#include "platform/host/default_template.h"
+#include "platform/imaging/ov_matrix_cv.h"
+
+namespace orvane::testing {
+namespace {
+
+constexpr host::ModuleExports kExports{LVX_CreateParameters,
+                                       LVX_ReadTaskSetting,
+                                       LVX_CreateTaskAlgEntity,
+                                       LVX_CreateTargetRoiDefConditionFilter,
+                                       LVX_CreateBarcodeResultItem,
+                                       LVX_CreateDecodedBarcodesResult,
+                                       LVX_SetLog};
+
+ReadCode Describe(const lvx::CBarcodeResultItem& item) {
+    ReadCode code{item.GetFormatString(), item.GetText(), {}};
+    const CQuadrilateral location = item.GetLocation();
+    for (size_t i = 0; i < code.corners.size(); ++i) {
+        code.corners[i] = cv::Point2f(location.points[i].x, location.points[i].y);
+    }
+    return code;
+}
+
+}  // namespace
+
+std::string MakeUsualSettings(int threads, int timeLimitMs) {
+    Json::Value settings;
+    std::istringstream(host::kDefaultTemplate) >> settings;
+    for (Json::Value& lumora : settings["LumoraTemplates"]) lumora["Timeout"] = timeLimitMs;
+    for (Json::Value& task : settings["BarcodeReaderTaskSettingOptions"]) task["MaxThreadsInOneTask"] = threads;
+    return settings.toStyledString();
+}
+
+PageReader::PageReader(const std::string& settings) : mSession(kExports) {
+    std::string message;
+    const int code = mSession.Open(settings, "", message);
+    if (code != EC_OK) throw std::runtime_error("settings refused: " + message);
+}
+
+std::vector<ReadCode> PageReader::Read(const cv::Mat& picture) {
+    std::vector<ReadCode> codes;
+    const int error = mSession.ReadPage(MakeOVRefOfObject<OVMatrix>(FromMat(picture)), 0,
+                                        [&](int, const lvx::CDecodedBarcodesResult& result) {
+                                            for (int i = 0; i < result.GetItemsCount(); ++i) {
+                                                codes.push_back(Describe(*result.GetItem(i)));
+                                            }
+                                        });
+    if (error != EC_OK && error != EC_TIMEOUT) throw std::runtime_error(OB_GetErrorString(error));
+    return codes;
+}
+
+}  // namespace orvane::testing

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <opencv2/core.hpp>
+#include <string>
+#include <vector>
+
+#include "platform/host/reader_session.h"
+#include "testing/symbol_picture.h"
+
+namespace orvane::testing {
+
+struct ReadCode {
+    std::string format, text;
+    Corners corners;
+};
+
+// The reading program's own settings.
+std::string MakeUsualSettings(int threads, int timeLimitMs = 10000);
+
+// Reads whole pictures without files and without a second process. Programs that use it link `host_objects` and the
+// module.
+class PageReader {
+public:
+    explicit PageReader(int threads) : PageReader(MakeUsualSettings(threads)) {}
+    explicit PageReader(const std::string& settings);
+    std::vector<ReadCode> Read(const cv::Mat& picture);  // until the time limit
+
+private:
+    host::ReaderSession mSession;
+};
+
+}  // namespace orvane::testing

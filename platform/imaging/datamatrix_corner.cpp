@@ -47,7 +47,9 @@ std::vector<StraightSide> JoinStraightPieces(std::vector<StraightSide> sides) {
 double LeastShareOfSide(float minRatio) { return std::min(kUsualShortArm, LeastShareOfShortArm(minRatio)); }
 
 std::vector<SolidCorner> FindSolidCorners(const std::vector<StraightSide>& pieces, double blobLength, float minRatio) {
-    constexpr double kLeastContact = 0.62, kLargestCosine = 0.5, kLeastBlobLength = 14;
+    // Pixels of a slanted side leave half of a short line's places untouched.
+    constexpr double kLeastContact = 0.48;
+    constexpr double kLargestCosine = 0.5, kLeastBlobLength = 14;
     constexpr double kLeastLongArm = 0.6;
     std::vector<SolidCorner> corners;
     const std::vector<StraightSide> sides = JoinStraightPieces(pieces);

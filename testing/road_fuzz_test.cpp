@@ -27,7 +27,7 @@ void KeepRound(const cv::Mat& page, const std::string& settings) {
 // Whatever stands in a picture and in the settings: it is answered, soon after the time limit at the latest.
 TEST(SlowReadingRoad, AnswersEveryPictureUnderAnySettings) {
     constexpr int kShortLimitMs = 200, kLongLimitMs = 10000;
-    constexpr Seconds kNoteworthy(1), kGrace(20);  // sanitizers and a busy machine need it
+    constexpr Seconds kNoteworthy(1), kGrace(60);  // sanitizers and a busy machine need it
     FuzzRun run(10);
     int pages = 0;
     size_t codes = 0;

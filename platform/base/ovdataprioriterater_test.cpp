@@ -2,11 +2,11 @@
 
 #include <gtest/gtest.h>
 
-#include <chrono>
 #include <set>
 #include <string>
 
 #include "platform/base/ovdatapriorselector.h"
+#include "testing/processor_time.h"
 
 namespace orvane {
 namespace {
@@ -41,9 +41,9 @@ TEST(DataPriorIterater, LikeliestCombinationsFirst) {
 TEST(DataPriorIterater, LongListsStartAtOnce) {
     Entries entries;
     for (int i = 0; i < 1000; ++i) entries.push_back({{0, 1, 2}, i % 50, i});
-    const auto start = std::chrono::steady_clock::now();
+    const testing::ProcessorTime time;
     const std::vector<std::string> found = FirstCombinations(entries, 200);
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(50));
+    EXPECT_LT(time.GetSeconds(), 0.05);
     EXPECT_EQ(std::set<std::string>(found.begin(), found.end()).size(), 200u);
 }
 

@@ -1,7 +1,6 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <chrono>
 #include <climits>
 #include <functional>
 #include <map>
@@ -11,6 +10,7 @@
 #include "platform/imaging/contour_classifier.h"
 #include "platform/imaging/contour_image.h"
 #include "testing/binary_picture.h"
+#include "testing/processor_time.h"
 
 namespace orvane {
 namespace {
@@ -335,14 +335,13 @@ TEST(SlowClassifyContours, ANoisyPageOnOneThreadAndOnEight) {
         pixel = 255 - pixel;
     }
 
-    using Clock = std::chrono::steady_clock;
-    const Clock::time_point start = Clock::now();
+    const testing::ProcessorTime tracing;
     OVContourImg single(binary, INT_MAX, nullptr, 1), parallel(binary, INT_MAX, nullptr, 8);
     single.GetContourSet();
-    const Clock::time_point traced = Clock::now();
+    EXPECT_LT(tracing.GetSeconds(), 0.5);
+    const testing::ProcessorTime classifying;
     single.ClassifyContours();
-    EXPECT_LT(traced - start, std::chrono::milliseconds(500));
-    EXPECT_LT(Clock::now() - traced, std::chrono::milliseconds(300));
+    EXPECT_LT(classifying.GetSeconds(), 0.3);
     EXPECT_EQ(single.qrBlocks.size(), 15u);
     EXPECT_GE(Count(single.linearPdf417Blocks, [](const CodeConnBlock& b) { return b.longSide > 200; }),
               5 * 34 * 9 / 10);

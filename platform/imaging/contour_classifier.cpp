@@ -66,21 +66,14 @@ struct TimingSide {
     OV_LineSegment border;
 };
 
-TimingSide FindTimingSide(const OVMatrix& binary, const RealPoint& armEnd, const RealPoint& opposite, int codeSide,
-                          double module) {
-    constexpr double kPerspective = 0.13, kFirstModules = 12, kMostSizeRatio = 1.5, kFewestModules = 6.5,
-                     kMostModules = 150;
-    const double length = armEnd.DistanceTo(opposite);
-    const double stretch = std::min(1.0, kFirstModules * module / length);
-    const OV_LineSegment firstModules(
-        RoundToPixel(armEnd.x, armEnd.y),
-        RoundToPixel(armEnd.x + stretch * (opposite.x - armEnd.x), armEnd.y + stretch * (opposite.y - armEnd.y)));
-    TimingSide found;
-    found.border =
-        TraceCodeBorder(binary, firstModules, codeSide, module, length, {0.75, kPerspective * kFirstModules});
+// Takes the border over when modules alternate better along it than along the one found before.
+void ProbeTimingSide(const OVMatrix& binary, const OV_LineSegment& border, int codeSide, double module,
+                     TimingSide& found) {
+    constexpr double kMostSizeRatio = 1.5, kFewestModules = 6.5, kMostModules = 150;
+    const double length = border.GetStartPoint().DistanceTo(border.GetEndPoint());
     // In blurred print ink fills the gaps between the dark modules, least so at their outer ends.
     for (double depth : {0.5, 0.3, 0.1}) {
-        OV_LineSegmentEnhanced line(found.border.GetStartPoint(), found.border.GetEndPoint());
+        OV_LineSegmentEnhanced line(border.GetStartPoint(), border.GetEndPoint());
         line.TranslateBasedOnDirection(codeSide, depth * module);
         ProbeLineFeatureInfo feature;
         const OV_BinaryImageProbeLine probe({&binary, line}, 0);
@@ -89,11 +82,38 @@ TimingSide FindTimingSide(const OVMatrix& binary, const RealPoint& armEnd, const
         const double count = length / feature.moduleSize;
         const bool isLikely =
             count >= kFewestModules && count <= kMostModules && feature.moduleSize <= kMostSizeRatio * module;
-        if (!isLikely || feature.value <= found.value) continue;
-        found.value = feature.value;
-        found.module = feature.moduleSize;
+        if (isLikely && feature.value > found.value) found = {feature.value, feature.moduleSize, border};
     }
+}
+
+constexpr double kPerspective = 0.13;  // turn of a side against the one opposite
+
+TimingSide FindTimingSide(const OVMatrix& binary, const RealPoint& armEnd, const RealPoint& opposite, int codeSide,
+                          double module) {
+    constexpr double kFirstModules = 12;
+    const double length = armEnd.DistanceTo(opposite);
+    const double stretch = std::min(1.0, kFirstModules * module / length);
+    const OV_LineSegment firstModules(
+        RoundToPixel(armEnd.x, armEnd.y),
+        RoundToPixel(armEnd.x + stretch * (opposite.x - armEnd.x), armEnd.y + stretch * (opposite.y - armEnd.y)));
+    TimingSide found;
+    found.border =
+        TraceCodeBorder(binary, firstModules, codeSide, module, length, {0.75, kPerspective * kFirstModules});
+    ProbeTimingSide(binary, found.border, codeSide, module, found);
     return found;
+}
+
+// Where too few dark modules show the border, the line is turned until they alternate.
+void TurnToTimingSide(const OVMatrix& binary, const RealPoint& armEnd, const RealPoint& opposite, int codeSide,
+                      double module, TimingSide& found) {
+    constexpr double kStep = 0.4;  // modules at the far end
+    const double farthest = kPerspective * armEnd.DistanceTo(opposite);
+    const RealPoint along = UnitFrom(armEnd, opposite);
+    for (double turn = -farthest; turn <= farthest; turn += kStep * module) {
+        const OV_LineSegment line(RoundToPixel(armEnd.x, armEnd.y),
+                                  RoundToPixel(opposite.x - turn * along.y, opposite.y + turn * along.x));
+        ProbeTimingSide(binary, line, codeSide, module, found);
+    }
 }
 
 struct JudgedCorner {
@@ -118,8 +138,14 @@ JudgedCorner JudgeCorner(const OVMatrix& binary, const SolidCorner& arms) {
                              arms.firstEnd.y + arms.secondEnd.y - arms.corner.y);
     const double armWidth = MeasureArmWidth(binary, arms);
     // Clockwise around the blob: the code lies right of the way from the second arm to the opposite corner.
-    const TimingSide a = FindTimingSide(binary, arms.firstEnd, opposite, LSTD_LEFT, armWidth);
-    const TimingSide b = FindTimingSide(binary, arms.secondEnd, opposite, LSTD_RIGHT, armWidth);
+    TimingSide a = FindTimingSide(binary, arms.firstEnd, opposite, LSTD_LEFT, armWidth);
+    TimingSide b = FindTimingSide(binary, arms.secondEnd, opposite, LSTD_RIGHT, armWidth);
+    constexpr int kSurely = 80;
+    if (a.value == 0 && b.value >= kSurely) {
+        TurnToTimingSide(binary, arms.firstEnd, opposite, LSTD_LEFT, b.module, a);
+    } else if (b.value == 0 && a.value >= kSurely) {
+        TurnToTimingSide(binary, arms.secondEnd, opposite, LSTD_RIGHT, a.module, b);
+    }
     const TimingSide &better = a.value >= b.value ? a : b, &worse = a.value >= b.value ? b : a;
     if (worse.value > 0 && std::min(a.module, b.module) < std::max(a.module, b.module) / 2) return {};
     const double module = worse.value > 0 ? (a.module + b.module) / 2 : better.module;

@@ -5,12 +5,12 @@
 #include <algorithm>
 #include <climits>
 #include <cmath>
-#include <ctime>
 #include <random>
 
 #include "platform/imaging/image_line_set.h"
 #include "platform/imaging/line_image_region.h"
 #include "testing/binary_picture.h"
+#include "testing/processor_time.h"
 #include "testing/small_image.h"
 #include "testing/symbol_picture.h"
 
@@ -208,9 +208,9 @@ TEST(SlowContourLines, NoisyPageCostsLittle) {
     const auto contours = MakeOVRefOfObject<ContourptsAndHierarchySet>(binary);
     contours->GetContourSet();
     const auto set = MakeOVRefOfObject<OVImgLineSet>(contours);
-    const std::clock_t start = std::clock();  // of this process, whatever else the machine does
+    const testing::ProcessorTime time;
     OVLineImgRegion(contours, set, 4, INT_MAX).FindAllContourLines(true, nullptr, 6);
-    EXPECT_LT(std::clock() - start, 0.3 * CLOCKS_PER_SEC);
+    EXPECT_LT(time.GetSeconds(), 0.3);
     EXPECT_GT(set->GetLinesVec().size(), 10000u);
 }
 

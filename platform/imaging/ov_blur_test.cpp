@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <random>
+
 #include "platform/imaging/ov_color.h"
 #include "platform/imaging/ov_histogram.h"
 #include "testing/small_image.h"
@@ -31,6 +33,30 @@ TEST(Morphology, DilationGrowsInkAndErosionShrinksIt) {
     EXPECT_EQ(testing::CountValue(*OVBlur::Morphology(dot, OVMORPH_ERODE, OVMORPH_RECT, 3, 1), 255), 0);
     // What lies outside the picture neither eats nor adds ink.
     EXPECT_EQ(testing::CountValue(*OVBlur::Morphology(full, OVMORPH_ERODE, OVMORPH_RECT, 3, 3), 255), 25);
+}
+
+Rows Transposed(const Rows& rows) {
+    Rows columns(rows.front().size(), std::vector<int>(rows.size()));
+    for (size_t y = 0; y < rows.size(); ++y) {
+        for (size_t x = 0; x < rows[y].size(); ++x) columns[x][y] = rows[y][x];
+    }
+    return columns;
+}
+
+TEST(Morphology, ColumnsAreTreatedAsRowsAre) {
+    std::mt19937 random(6);
+    Rows picture(7, std::vector<int>(40));
+    for (std::vector<int>& row : picture) {
+        for (int& pixel : row) pixel = random() % 256;
+    }
+    const OVMatrix lying = MakeGrey(picture), upright = MakeGrey(Transposed(picture));
+    for (int operation : {OVMORPH_ERODE, OVMORPH_DILATE, OVMORPH_OPEN, OVMORPH_CLOSE}) {
+        for (int length = 1; length < 14; ++length) {
+            const OVRef<OVMatrix> ofRows = OVBlur::Morphology(lying, operation, OVMORPH_RECT, length, 1);
+            const OVRef<OVMatrix> ofColumns = OVBlur::Morphology(upright, operation, OVMORPH_RECT, 1, length);
+            EXPECT_EQ(GetRowsOf(*ofColumns), Transposed(GetRowsOf(*ofRows))) << operation << " " << length;
+        }
+    }
 }
 
 TEST(Filters, SmoothAndSharpenAnEdge) {

@@ -120,7 +120,9 @@ TEST(Binarisation, FillingTellsInkFromNoisyPaper) {
         const auto inSquare = [](const OVMatrix& ink) { return CountValue(OVMatrix(ink, {100, 100, 100, 100}), 255); };
         const auto onPaper = [&](const OVMatrix& ink) { return CountValue(ink, 255) - inSquare(ink); };
         EXPECT_LE(onPaper(filled), onPaper(hollow) + 50) << sigma;
-        if (sigma <= 4) EXPECT_GE(inSquare(filled), 9900) << sigma;
+        if (sigma <= 4) {
+            EXPECT_GE(inSquare(filled), 9900) << sigma;
+        }
     }
 }
 

@@ -36,7 +36,9 @@ void MicroQRCodeReader::decode(OVRef<matrixcore::Result>& out, OVRef<OVMatrix> b
     }
     const OVRef<LVXSamplerResult> fitted =
         SampleMicroQRByCorners(binaryImage, grayImage, moduleSamples, *codeArea, hints);
-    if (fitted && !hints->skip) DecodeCandidate(out, *fitted);
+    if (hints->skip || (fitted && DecodeCandidate(out, *fitted))) return;
+    const OVRef<LVXSamplerResult> small = SampleSmallMicroQR(grayImage, *codeArea, hints);
+    if (small) DecodeCandidate(out, *small);
 }
 
 bool MicroQRCodeReader::DecodeCandidate(OVRef<matrixcore::Result>& out, const LVXSamplerResult& candidate) const {

@@ -21,25 +21,31 @@ void QRCodeReader::decode(OVRef<matrixcore::Result>& out, OVRef<OVMatrix> binary
     RunQRModuleSampling(sampler, candidates, *codeArea, false, partitionMask);
 
     for (size_t i = 0; i < candidates.size(); i++) {
-        OVRef<LVXSamplerResult>& candidate = candidates[i];
+        OVRef<LVXSamplerResult> candidate = candidates[i];
         SampleQRCandidate(sampler, candidate, moduleSamples, false);
         if (!candidate) continue;
         LogSampledModules(candidate->GetBitMatrix(), "QR_SAMPLE_IMAGE_%d.png", int(i));
-        if (hints->skip) return;
-
-        matrixcore::qrcode::Decoder decoder(mirrorMode, codeArea->qrModel1Enabled);
-        const OVRef<matrixcore::DecoderResult> decoded = decoder.decode(candidate->GetBitMatrix(), false);
-        if (!decoded) continue;
-
-        LVXSamplerResult::Points corners = candidate->GetCornerPoints();
-        matrixcore::qrcode::ApplyMirroredCorrection(decoded->isMirroredSymbol(), corners);
-        out = matrixcore::MakeMatrixResult(*decoded, corners, BF_QR_CODE, MathUtils::round(candidate->GetModuleSize()),
-                                           candidate->GetWidth(), candidate->GetHeight(), codeArea->GetAngle());
-        matrixcore::qrcode::CompleteQRResult(*out, *decoded, candidate->GetModuleColumns(), decoder.model1,
-                                             candidate->GetConfidence());
-        out->setModuleMatrix(candidate->GetBitMatrix());
-        return;
+        if (hints->skip || DecodeCandidate(out, *candidate)) return;
     }
+    for (const OVRef<LVXSamplerResult>& candidate : candidates) {
+        if (hints->skip || !SampleQRCandidateFromGrey(sampler, *candidate)) return;
+        if (DecodeCandidate(out, *candidate)) return;
+    }
+}
+
+bool QRCodeReader::DecodeCandidate(OVRef<matrixcore::Result>& out, const LVXSamplerResult& candidate) const {
+    matrixcore::qrcode::Decoder decoder(mirrorMode, codeArea->qrModel1Enabled);
+    const OVRef<matrixcore::DecoderResult> decoded = decoder.decode(candidate.GetBitMatrix(), false);
+    if (!decoded) return false;
+
+    LVXSamplerResult::Points corners = candidate.GetCornerPoints();
+    matrixcore::qrcode::ApplyMirroredCorrection(decoded->isMirroredSymbol(), corners);
+    out = matrixcore::MakeMatrixResult(*decoded, corners, BF_QR_CODE, MathUtils::round(candidate.GetModuleSize()),
+                                       candidate.GetWidth(), candidate.GetHeight(), codeArea->GetAngle());
+    matrixcore::qrcode::CompleteQRResult(*out, *decoded, candidate.GetModuleColumns(), decoder.model1,
+                                         candidate.GetConfidence());
+    out->setModuleMatrix(candidate.GetBitMatrix());
+    return true;
 }
 
 }  // namespace orvane::lvx

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "decode/reader.h"
+#include "main/lvx_img_readbarcode/sampler_result.h"
 
 namespace orvane::lvx {
 
@@ -8,6 +9,9 @@ class QRCodeReader : public Reader {
 public:
     void decode(OVRef<matrixcore::Result>& out, OVRef<OVMatrix> binaryImage, OVRef<OVMatrix> grayImage,
                 OVRef<OVMatrix>& moduleSamples) override;
+
+private:
+    bool DecodeCandidate(OVRef<matrixcore::Result>& out, const LVXSamplerResult& candidate) const;
 };
 
 }  // namespace orvane::lvx

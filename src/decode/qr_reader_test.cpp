@@ -94,7 +94,9 @@ TEST(QRReader, NothingToRead) {
     EXPECT_FALSE(Read(zone, binary, BF_CODE_128));
     EXPECT_FALSE(Read(zone, {}, BF_QR_CODE | BF_MICRO_QR));
     const auto blank = MakeOVRefOfObject<OVMatrix>(zone.grey->GetRows(), zone.grey->GetCols(), OVMatrix::k8U);
-    EXPECT_FALSE(Read(zone, blank, BF_QR_CODE | BF_MICRO_QR));
+    QRZone paper = zone;
+    paper.grey = blank;
+    EXPECT_FALSE(Read(paper, blank, BF_QR_CODE | BF_MICRO_QR));
 }
 
 // Wrong zones, records and sizes of all kinds, over pictures that hold parts of a code.

@@ -45,7 +45,7 @@ public:
 
     void Run() {
         // Linear codes, PDF417, the postal ones and GS1 composites; stacked GS1 DataBar has a locator of its own.
-        constexpr uint64_t kBarFormats = 0x3F0007C833A9FFF;
+        constexpr uint64_t kBarFormats = 0x3F0007D833A9FFF;
         static constexpr Family kFamilies[] = {
             {kBarFormats, &ConnectedBlocksSearch::LocateLinear},
             {BF_QR_CODE | BF_MICRO_QR, &ConnectedBlocksSearch::LocateQr},
@@ -140,7 +140,7 @@ private:
         GetBoundingRectOfPoints(box, block.vertices.data(), 4);
         const OVRect_<int> surroundings(std::max(box.x - kMargin, 0), std::max(box.y - kMargin, 0),
                                         box.width + 2 * kMargin, box.height + 2 * kMargin);
-        constexpr int kSureScore = 80;  // both timing sides were seen; turned symbols leave odd rows
+        constexpr int kSureScore = 67;  // takes both timing sides; turned symbols leave odd rows
         return block.score >= kSureScore || JudgeCodeRangeOfBlock(*mBinary, surroundings, true).isCode;
     }
 

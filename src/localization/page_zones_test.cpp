@@ -96,7 +96,7 @@ const std::vector<CodeKind> kKinds{
     {"Code 128", {"20", "A-4711", {}}, BFG_LINEAR, 8, 0.9},
     {"EAN-13", {"13", "400638133393", {}}, BFG_LINEAR, 8, 0.9},
     {"QR", {"58", "Page zones", {}}, BFG_QR, 1, 0.99},
-    {"DataMatrix", {"71", "Page zones", {}}, BFG_DATAMATRIX, 2, 0.75},
+    {"DataMatrix", {"71", "Page zones", {}}, BFG_DATAMATRIX, 2, 0.85},
     {"Aztec", {"92", "Page zones", {}}, BFG_AZTEC, 1, 0.99},
     {"PDF417", {"55", "Page zones", {"--cols=2"}}, BFG_PDF417, 2, 0.9},
     {"DataBar", {"29", "0950110153001", {}}, BFG_DATABAR, 8, 0.9},

@@ -101,7 +101,7 @@ private:
     // Pixels that must stay free beside a start or stop pattern.
     float GetQuietZone(const OnedUnit& unit, float meanSample) const {
         if (mDecoder.mMinQuietZone < 0) mDecoder.RefreshMinQuietZoneWidth();
-        const int modules = mDecoder.mUseAltImage ? -1 : mDecoder.mMinQuietZone;
+        const float modules = mDecoder.mUseAltImage ? -1 : mDecoder.mMinQuietZone;  // a setting: any number
         const int pixels = mRow.CountPixels(unit.mFirstElement, unit.mLastElement);
         const float width = modules * meanSample;
         if (mOptions.format == BF_INDUSTRIAL_25) {

@@ -169,13 +169,35 @@ double CalcExtension(const QRPatternInfo& pattern, QRPatternKind kind, int inner
     return version == 0 ? kSmallMicroQr : MicroQrModulesBeyondPattern(version) / 7.0;
 }
 
+// The corners of a code that reaches on from its pattern's vertex `inner`, clockwise from the pattern's outer one.
+OVQuadPoints ExtendPattern(const QRPatternInfo& pattern, int inner, double extension) {
+    const OVPoint_<int>& outer = pattern.vertices[(inner + 2) % 4];
+    OV_LineSegmentEnhanced toFourth(outer, pattern.vertices[(inner + 1) % 4]);
+    OV_LineSegmentEnhanced toSecond(outer, pattern.vertices[(inner + 3) % 4]);
+    toFourth.StretchLength(LSPA_SECOND, extension, LSLTM_FRACTION);
+    toSecond.StretchLength(LSPA_SECOND, extension, LSLTM_FRACTION);
+    OV_LineSegmentEnhanced farSide = toFourth;
+    farSide.TranslateBasedOnAngle(toSecond.GetAngle(360), std::trunc(toSecond.GetRealLength() + 0.5f));
+    return {outer, toSecond.GetEndPoint(), farSide.GetEndPoint(), toFourth.GetEndPoint()};
+}
+
+// From the pattern outwards, and from the borders inwards: whichever shows the known modules better.
+MicroQRGrid FindMicroQrGrid(const OVMatrix& binary, const QRPatternInfo& pattern) {
+    MicroQRGrid grid = GrowMicroQRGrid(binary, pattern.vertices);
+    const int inner = pattern.FindMicroQrCorner();
+    if (inner < 0) return grid;
+    const OVQuadPoints corners = ExtendPattern(pattern, inner, CalcExtension(pattern, QRPatternKind::kMicroQr, inner));
+    const MicroQRGrid bordered = FitMicroQRGrid(binary, FitCodeCorners(binary, corners, {true}, pattern.moduleSize));
+    return bordered.match > grid.match ? bordered : grid;
+}
+
 }  // namespace
 
 // A Micro QR code that shows all its known modules. What only resembles one is left to the general estimate.
 bool LVXQRLocatorBase::AddWholeMicroQr(const QRPatternInfo& pattern, std::vector<OVRef<LVX_CodeArea>>& areas) const {
     constexpr float kSurely = 0.8f;
     if (!(contourImage->formatMask & BF_MICRO_QR) || contourImage->forwardRotation) return false;
-    const MicroQRGrid grid = GrowMicroQRGrid(GetBinaryImage(), pattern.vertices);
+    const MicroQRGrid grid = FindMicroQrGrid(GetBinaryImage(), pattern);
     if (grid.match < kSurely) return false;
 
     const OVQuadPoints corners = GetCornerPixels(grid.corners);
@@ -201,11 +223,10 @@ int LVXQRLocatorBase::SupplementPatternForType3(std::vector<QRPatternInfo>& patt
     int made = 0;
     for (QRPatternInfo& pattern : patterns) {
         if (pattern.used) continue;
-        if (AddWholeMicroQr(pattern, areas)) {
-            pattern.used = true;
-            ++made;
-            continue;
-        }
+        pattern.used = true;
+        ++made;
+        if (AddWholeMicroQr(pattern, areas)) continue;
+
         const bool seesTimingPattern = pattern.timingProbes[0].count >= 1 || pattern.timingProbes[1].count >= 1;
         // The modules of a Micro QR code may look like the timing pattern of a QR Code.
         const int microQrCorner = pattern.FindMicroQrCorner();
@@ -213,15 +234,6 @@ int LVXQRLocatorBase::SupplementPatternForType3(std::vector<QRPatternInfo>& patt
         const int inner = microQrCorner >= 0  ? microQrCorner
                           : seesTimingPattern ? pattern.codeCorner
                                               : EstimateCodeCornerBySides(pattern);
-        const OVPoint_<int>& outer = pattern.vertices[(inner + 2) % 4];
-        OV_LineSegmentEnhanced toFourth(outer, pattern.vertices[(inner + 1) % 4]);
-        OV_LineSegmentEnhanced toSecond(outer, pattern.vertices[(inner + 3) % 4]);
-        const double extension = CalcExtension(pattern, kind, inner);
-        toFourth.StretchLength(LSPA_SECOND, extension, LSLTM_FRACTION);
-        toSecond.StretchLength(LSPA_SECOND, extension, LSLTM_FRACTION);
-        OV_LineSegmentEnhanced farSide = toFourth;
-        farSide.TranslateBasedOnAngle(toSecond.GetAngle(360), std::trunc(toSecond.GetRealLength() + 0.5f));
-
         int confidence = kOnePatternFound;
         for (const PatternLineRecord& timing : pattern.timingProbes) {
             if (timing.count > 0) confidence = static_cast<int>(timing.count * 0.15 + confidence);
@@ -235,12 +247,10 @@ int LVXQRLocatorBase::SupplementPatternForType3(std::vector<QRPatternInfo>& patt
             area->formats.SetConfidence(group, static_cast<uint8_t>(confidence));
         }
         area->moduleSize = pattern.moduleSize;
-        const OVQuadPoints corners{outer, toSecond.GetEndPoint(), farSide.GetEndPoint(), toFourth.GetEndPoint()};
+        const OVQuadPoints corners = ExtendPattern(pattern, inner, CalcExtension(pattern, kind, inner));
         const bool isWhole = kind != QRPatternKind::kQr && pattern.FindMicroQrVersion(inner) != 0;
         area->SetVertices(isWhole ? FitCodeCorners(GetBinaryImage(), corners, {true}, area->moduleSize) : corners);
         areas.push_back(area);
-        pattern.used = true;
-        ++made;
     }
     return made;
 }

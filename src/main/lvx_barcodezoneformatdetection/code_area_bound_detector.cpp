@@ -12,7 +12,7 @@ namespace orvane::lvx {
 
 void SetAllowedFromBarcodeFormat(uint64_t formats, BarcodeFormatContainer& container, bool isStatisticsZone) {
     constexpr uint64_t kLinear = BF_ONED | BF_GS1_DATABAR_LIMITED | BF_CODE_32 | BF_PHARMACODE_ONE_TRACK |
-                                 BF_MATRIX_25 | BF_TELEPEN | BF_TELEPEN_NUMERIC;
+                                 BF_MATRIX_25 | BF_TELEPEN | BF_TELEPEN_NUMERIC | BF_NONSTANDARD_BARCODE;
     struct Rule {
         uint64_t formats;
         uint32_t groups;
@@ -130,6 +130,7 @@ void CodeAreaBoundDetector::PrepareInitialEdges() {
 void CodeAreaBoundDetector::PlaceCrossInStatisticsZone() {
     const OVPoint_<int>&first = mCodeArea->GetVertices()[0], &opposite = mCodeArea->GetVertices()[2];
     const double width = opposite.x - first.x, height = opposite.y - first.y;
+    if (width <= 0 || height <= 0) return;
     const double flat = (width > height ? height / width : 1) / 6, narrow = (width > height ? 1 : width / height) / 6;
     const auto at = [&](double x, double y) {
         return OVPoint_<int>(MathUtils::round(static_cast<float>(first.x + x * width)),

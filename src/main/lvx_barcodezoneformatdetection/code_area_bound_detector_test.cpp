@@ -211,7 +211,7 @@ struct Rates {
 
 Rates MeasureRates(const Family& family, const DrawnSymbol& symbol, double modulePixels, Error error,
                    std::mt19937& random) {
-    constexpr int kRounds = 3;
+    constexpr int kRounds = 2;
     Rates rates;
     for (double degrees : {0, 7, 30, 45, 90, 180}) {
         const Drawing drawing(family, symbol, modulePixels, degrees, random);

@@ -222,7 +222,8 @@ void DataMatrixEdgeProbe::MeasureSolidBand(const OV_BinaryImageProbeLine& line, 
         int depth = 0, brokenLines = 0;
         for (int i = 1; i <= kLines; ++i) {
             const int offset = MathUtils::truncate(i * step);
-            const OV_BinaryImageProbeLine& deeper = GetLine(distance + offset, expectedStatus, kAllRuns);
+            // Tears in a solid edge are closed, but gaps between small modules must stay.
+            const OV_BinaryImageProbeLine& deeper = GetLine(distance + offset, DMES_UNDECIDED, kAllRuns);
             DataMatrixEdgeFinding found;
             ClassifyRuns(deeper, expectedStatus, found);
             const bool isSolid =

@@ -92,6 +92,7 @@ float OneDScanRecord::ProbeForThinPrint() {
     const float estimate = EstimateNarrowWidth(probeLines);
     const bool isThin = estimate > 0 && estimate < kThinPrint;
     if (LengthOf(quad, 3) + LengthOf(quad, 1) >= kLowZone && !isThin && !HasThinSpecks()) return estimate;
+    mIsThinPrint = true;
     for (OV_BinaryImageProbeLine& line : probeLines) line = ProbeBars(image, line, Specks::kKept, kMostBarRuns, true);
     return EstimateNarrowWidth(probeLines);
 }
@@ -132,8 +133,8 @@ void OneDScanRecord::CompareNeighbours() {
 bool OneDScanRecord::MatchesBestLines() const {
     constexpr int kFairPair = 60, kSurePair = 70;
     if (mBestSimilarity >= kFairPair) {
-        const OV_BinaryImageProbeLine between =
-            ProbeBars(image, LineAcrossQuad(quad, (mBestLine + 1.0) / kLines), Specks::kKept, INT_MAX);
+        const OV_BinaryImageProbeLine between = ProbeBars(image, LineAcrossQuad(quad, (mBestLine + 1.0) / kLines),
+                                                          mIsThinPrint ? Specks::kKept : Specks::kFolded, INT_MAX);
         return CompareRuns(between.GetSegmentInfoVector(), probeLines[mBestLine].GetSegmentInfoVector(),
                            CountTolerance(), RunAlignment::kFree) >= kFairPair;
     }

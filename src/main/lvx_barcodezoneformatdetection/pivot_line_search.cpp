@@ -26,13 +26,14 @@ float ContrastOf(const Probe& probe, int weight) {
     return (inner.secondHalfRatio - outer.secondHalfRatio) * weight + inner.firstHalfRatio - outer.firstHalfRatio;
 }
 
-// Puts a point that lies outside of the image on the border, along its line to the fixed point.
-bool ClipOnAxis(const OVPoint_<int>& fixed, OVPoint_<int>& point, int axis, int size) {
-    const int border = point[axis] < 0 ? 0 : size - 1;
+// Puts a point that lies outside of the image on the border, along its line to the fixed point. False when that meets
+// the border nowhere near the image.
+bool ClipOnAxis(const OVPoint_<int>& fixed, OVPoint_<int>& point, int axis, const int (&sizes)[2]) {
+    const int border = point[axis] < 0 ? 0 : sizes[axis] - 1;
     const OV_LineSegmentEnhanced line(fixed, point);
     bool exists = false;
     const float other = axis == 1 ? line.CalcX(border, &exists) : line.CalcY(border, &exists);
-    if (!exists) return false;
+    if (!exists || !(std::abs(other) < 2 * sizes[1 - axis])) return false;
     point[axis] = border;
     point[1 - axis] = MathUtils::truncate(other);
     return true;
@@ -40,15 +41,14 @@ bool ClipOnAxis(const OVPoint_<int>& fixed, OVPoint_<int>& point, int axis, int 
 
 }  // namespace
 
-void SmallStepBoundAdjuster::SearchPivotLine(const Probe& probe, int fixedEnd, uint32_t sideCode, Probe& result,
-                                             int stepCount, float stepScale, int weight, int unit) const {
+// Moves the other end across the edge, and answers the line with the best contrast.
+Probe SmallStepBoundAdjuster::SearchPivotLine(const Probe& probe, int fixedEnd, uint32_t sideCode, int stepCount,
+                                              int step, int weight) const {
     constexpr double kLeastClippedLength = 0.95;
     const OVPoint_<int> fixed = probe.GetVertex(fixedEnd), moving = probe.GetVertex(1 - fixedEnd);
     const double length = fixed.DistanceTo(moving);
-    const int pixels = std::max(1, unit >= 1 ? unit : MathUtils::truncate((0.1 * length + 1) / 5));
-    const int step = std::max(1, MathUtils::round(pixels * stepScale));
     const int range = step * stepCount;
-    const int axis = sideCode < 2 ? 1 : 0, size = axis == 1 ? imageHeight : imageWidth;
+    const int axis = sideCode < 2 ? 1 : 0, sizes[2] = {imageWidth, imageHeight};
 
     const bool collectRuns = edgeSet->GetGroups() & BFG_DATAMATRIX;
     float best = ContrastOf(probe, weight);
@@ -57,9 +57,9 @@ void SmallStepBoundAdjuster::SearchPivotLine(const Probe& probe, int fixedEnd, u
         if (shift == 0) continue;
         OVPoint_<int> moved = moving;
         moved[axis] += shift;
-        const bool isOutside = moved[axis] < 0 || moved[axis] >= size;
+        const bool isOutside = moved[axis] < 0 || moved[axis] >= sizes[axis];
         if (isOutside &&
-            (!ClipOnAxis(fixed, moved, axis, size) || fixed.DistanceTo(moved) < kLeastClippedLength * length)) {
+            (!ClipOnAxis(fixed, moved, axis, sizes) || fixed.DistanceTo(moved) < kLeastClippedLength * length)) {
             continue;
         }
         const OV_LineSegmentEnhanced line =
@@ -71,7 +71,7 @@ void SmallStepBoundAdjuster::SearchPivotLine(const Probe& probe, int fixedEnd, u
         best = contrast;
         found = std::move(candidate);
     }
-    result = std::move(found);
+    return found;
 }
 
 // Inside of a linear or stacked code. Its bars may end at a line of print or at a frame.
@@ -101,10 +101,8 @@ bool SmallStepBoundAdjuster::CalNextIterInSideCodeBoundary_1D() {
     if (mProbe.fixedEnd == -1 || edgeSet->IsFoundBy(LM_SCAN_DIRECTLY)) return MoveOutOfCode();
 
     if (mProbe.score > kLeastScoreOfBest && mProbe.score >= mBest.score) KeepAsBest();
-    Probe turned;
-    SearchPivotLine(mProbe, mProbe.fixedEnd, mSearch.sideCode, turned, kPivotSteps, 1, 1, 1);
     mSearch.next = MoveRequest();
-    mSearch.next.target = turned;
+    mSearch.next.target = SearchPivotLine(mProbe, mProbe.fixedEnd, mSearch.sideCode, kPivotSteps, 1, 1);
     OVLog::m_instance.WriteTextLog(9, "CalNextIterInSideCodeBoundary_1D: fixedVertex %d", mProbe.fixedEnd);
     return false;
 }
@@ -140,14 +138,13 @@ void SmallStepBoundAdjuster::RefineQREdgeByFinders(int edgeIndex, Probe& found,
     const uint32_t sideCode = edgeSet->sideCodes[edgeIndex];
     Probe start({ends[0], ends[1]}, sideCode, 0, image, false);
     MeasureBesideLine(start);
-    const int fixedEnd = edgeIndex - 1;
     const float moduleSize = area.finderPatterns[edgeIndex == 1 ? 1 : 3].moduleSize;
     if (moduleSize > 0) {
         const int reach = MathUtils::truncate(std::max(1.0f, moduleSize / 3 + 0.5f));
         const int usualUnit = std::max(1, MathUtils::truncate((start.GetRealLength() * 0.1 + 1) / 5));
         const int unit = MathUtils::truncate(0.7 * usualUnit + 0.5);
         const int steps = reach > unit ? kMostSteps : MathUtils::truncate(double{kMostSteps} * unit / reach + 0.5);
-        SearchPivotLine(start, fixedEnd, sideCode, start, steps, 1, kWeightOfFreeEnd, std::min(unit, reach));
+        start = SearchPivotLine(start, edgeIndex - 1, sideCode, steps, std::min(unit, reach), kWeightOfFreeEnd);
     }
     // A wrong finder pattern must not lead away from a border.
     if (ContrastOf(start, 1) > contrast) found = std::move(start);

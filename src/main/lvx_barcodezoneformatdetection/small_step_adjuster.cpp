@@ -24,6 +24,11 @@ OVPoint_<int> ToPixel(const OVPoint_<double>& point) {
     return {MathUtils::truncate(point.x + 0.5), MathUtils::truncate(point.y + 0.5)};
 }
 
+// Edges that are nearly parallel cross anywhere.
+OVPoint_<int> KeepNearImage(const OVPoint_<int>& point, int width, int height) {
+    return {std::clamp(point.x, -width, 2 * width), std::clamp(point.y, -height, 2 * height)};
+}
+
 }  // namespace
 
 SmallStepBoundAdjuster::SmallStepBoundAdjuster(CodeAreaEdgeSet* edgeSet, const OVMatrix* image)
@@ -44,7 +49,9 @@ bool SmallStepBoundAdjuster::VerifyEdge(int edgeIndex, int* score) {
 int SmallStepBoundAdjuster::SearchBoundLine(const OV_LineSegmentEnhanced& line, int edgeIndex, int step,
                                             int distanceLimit, int rotationStep, int maxStep) {
     const OVPoint_<int> middle = line.GetMidPoint();
-    BeginSearch(line, edgeIndex, step, maxStep);
+    BeginSearch({KeepNearImage(line.GetStartPoint(), imageWidth, imageHeight),
+                 KeepNearImage(line.GetEndPoint(), imageWidth, imageHeight)},
+                edgeIndex, step, maxStep);
     if (rotationStep >= 1) {
         mSearch.rotationStep = rotationStep;
     } else {
@@ -52,7 +59,7 @@ int SmallStepBoundAdjuster::SearchBoundLine(const OV_LineSegmentEnhanced& line, 
     }
     mSearch.distanceLimit = distanceLimit;
     InitDistanceLimits();
-    if (!TakeClearBorder(line)) {
+    if (!TakeClearBorder(mSearch.input)) {
         while (mSearch.iterations < mSearch.maxIterations && !TakeStep()) {
         }
         TakeClearBorder(OV_LineSegmentEnhanced(mResult));
@@ -135,8 +142,9 @@ int SmallStepBoundAdjuster::GetReachOfBorder() const {
     const float moduleSize = edgeSet->GetModuleSize();
     if (moduleSize > 0) return MathUtils::truncate(kModules * moduleSize) + kRounding;
     if (!edgeSet->codeArea) return 0;
-    if (IsLinearFamily(edgeSet->GetGroups()))
+    if (IsLinearFamily(edgeSet->GetGroups())) {
         return MathUtils::truncate(std::max(CalcSimilar1DModuleSize(1, 3), 1.0f)) + kRounding;
+    }
     const OVQuadEdges& edges = edgeSet->GetEdges();
     const float depth =
         edges[(mSearch.edgeIndex + 1) % 4].GetRealLength() + edges[(mSearch.edgeIndex + 3) % 4].GetRealLength();

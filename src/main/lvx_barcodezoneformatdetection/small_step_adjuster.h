@@ -63,7 +63,7 @@ private:
         bool mayPivotOnStart = true, mayPivotOnEnd = true;
         MoveRequest next, previous;
         int outwardRoom = 99999, inwardRoom = 99999;  // pixels that the line may still move
-        int distanceLimit = -1;  // the caller's
+        int distanceLimit = -1;                       // the caller's
         int maxOutwardDistance = 9999, maxMiddleDistance = 9999;
         int startLimit = -1, endLimit = -1;  // how far the line may pass from the ends of the input
 
@@ -107,6 +107,7 @@ private:
     void RememberMove();
     void WriteBack();
 
+    // What the look at a line leads to; true when a line has been accepted.
     bool DecideNextMove();
     bool CheckDistanceLimits(bool ends[2]) const;
     bool OnDistanceLimit(const bool ends[2]);
@@ -131,8 +132,8 @@ private:
     void VerifyMaxiCodeEdge();
 
     bool CalNextIterInSideCodeBoundary_1D();
-    void SearchPivotLine(const BdProbeLineWithNeighbour& probe, int fixedEnd, uint32_t sideCode,
-                         BdProbeLineWithNeighbour& result, int stepCount, float stepScale, int weight, int unit) const;
+    BdProbeLineWithNeighbour SearchPivotLine(const BdProbeLineWithNeighbour& probe, int fixedEnd, uint32_t sideCode,
+                                             int stepCount, int step, int weight) const;
     void InitQRCornerLimits();
 
     void UpdateDataMatrixScore(BdProbeLineWithNeighbour& probe) const;

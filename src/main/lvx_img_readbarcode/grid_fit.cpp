@@ -3,20 +3,30 @@
 #include <algorithm>
 #include <cmath>
 
+#include "main/lvx_img_readbarcode/grid_sampler.h"
 #include "platform/imaging/ov_transform.h"
 
 namespace orvane::lvx {
 namespace {
 
-// How many places around the centres of all modules have the centre's colour.
-int CountEvenPlaces(const OVMatrix& binary, int dimension, const GridCorners& corners) {
-    constexpr float kAside = 0.3f;  // modules
+constexpr int kDark = 255, kLight = 0;
+
+OVRef<OVMatrix> MakeTransform(int dimension, const GridCorners& corners) {
+    const float side = float(dimension);
+    const GridCorners modules = {{{0, 0}, {side, 0}, {side, side}, {0, side}}};
+    return OVTransform::GetPerspectiveTransform(modules, corners);
+}
+
+// How many places around the centres of all modules have the centre's colour, those of known modules their own.
+int CountEvenPlaces(const OVMatrix& binary, int dimension, const KnownModules& known, const GridCorners& corners) {
+    constexpr float kAside = 0.35f;  // modules
     const GridReader modules(binary, dimension, corners);
     int count = 0;
     for (int row = 0; row < dimension; row++) {
         for (int column = 0; column < dimension; column++) {
             const double x = column + 0.5, y = row + 0.5;
-            const int colour = modules.GetColour(x, y);
+            const int sign = known[size_t(row) * dimension + column];
+            const int colour = sign == 0 ? modules.GetColour(x, y) : sign > 0 ? kDark : kLight;
             count += colour == modules.GetColour(x - kAside, y - kAside);
             count += colour == modules.GetColour(x + kAside, y - kAside);
             count += colour == modules.GetColour(x + kAside, y + kAside);
@@ -26,22 +36,36 @@ int CountEvenPlaces(const OVMatrix& binary, int dimension, const GridCorners& co
     return count;
 }
 
-}  // namespace
-
-GridReader::GridReader(const OVMatrix& binary, int dimension, const GridCorners& corners)
-    : mBinary(binary), mColumns(binary.GetCols()), mRows(binary.GetRows()) {
-    const float side = float(dimension);
-    const GridCorners modules = {{{0, 0}, {side, 0}, {side, side}, {0, side}}};
-    std::copy_n(OVTransform::GetPerspectiveTransform(modules, corners)->GetMat(), 9, mTransform);
+template <class Visit>
+void VisitGreys(const OVMatrix& grey, int dimension, const GridCorners& corners, const Visit& visit) {
+    const GridReader modules(grey, dimension, corners);
+    for (int row = 0; row < dimension; row++) {
+        for (int column = 0; column < dimension; column++) {
+            const OVPoint_<float> place = modules.GetPlace(column + 0.5, row + 0.5);
+            visit(row * dimension + column, GreyAt(grey, {place.x - 0.5f, place.y - 0.5f}));
+        }
+    }
 }
 
-void FitGridCorners(const OVMatrix& binary, int dimension, GridCorners& corners) {
+// How far the modules lie from the middle between dark and light, known ones on their side of it.
+float MeasureContrast(const OVMatrix& grey, int dimension, const KnownModules& known, float middle,
+                      const GridCorners& corners) {
+    float contrast = 0;
+    VisitGreys(grey, dimension, corners, [&](int module, float value) {
+        const float darker = middle - value;
+        contrast += known[module] == 0 ? std::abs(darker) : float(known[module]) * darker;
+    });
+    return contrast;
+}
+
+// One corner after the other, in smaller and smaller steps, to where the score of all is highest.
+template <class Score>
+void MoveCorners(int dimension, GridCorners& corners, const Score& score) {
     constexpr float kSteps[] = {0.5f, 0.25f, 0.12f};  // modules
     constexpr int kMostRounds = 3;
-    if (binary.empty() || dimension < 1) return;
     const float modulePixels =
         std::hypot(corners[2].x - corners[0].x, corners[2].y - corners[0].y) / (float(dimension) * std::sqrt(2.0f));
-    int best = CountEvenPlaces(binary, dimension, corners);
+    auto best = score();
     for (const float step : kSteps) {
         const float pixels = step * modulePixels;
         bool hasMoved = true;
@@ -52,9 +76,9 @@ void FitGridCorners(const OVMatrix& binary, int dimension, GridCorners& corners)
                 OVPoint_<float> chosen = start;
                 for (const auto& [dx, dy] : {OVPoint_<float>(-1, 0), {1, 0}, {0, -1}, {0, 1}}) {
                     corner.Set(start.x + dx * pixels, start.y + dy * pixels);
-                    const int count = CountEvenPlaces(binary, dimension, corners);
-                    if (count <= best) continue;
-                    best = count;
+                    const auto moved = score();
+                    if (moved <= best) continue;
+                    best = moved;
                     chosen = corner;
                 }
                 hasMoved = hasMoved || chosen.x != start.x || chosen.y != start.y;
@@ -62,6 +86,40 @@ void FitGridCorners(const OVMatrix& binary, int dimension, GridCorners& corners)
             }
         }
     }
+}
+
+}  // namespace
+
+GridReader::GridReader(const OVMatrix& binary, int dimension, const GridCorners& corners)
+    : mBinary(binary), mColumns(binary.GetCols()), mRows(binary.GetRows()) {
+    std::copy_n(MakeTransform(dimension, corners)->GetMat(), 9, mTransform);
+}
+
+int8_t GetFinderModule(int column, int row) {
+    const int ring = std::max(std::abs(column - 3), std::abs(row - 3));
+    return ring == 2 || ring == 4 ? -1 : 1;
+}
+
+void FitGridCorners(const OVMatrix& binary, int dimension, const KnownModules& known, GridCorners& corners) {
+    if (binary.empty() || dimension < 1 || known.size() != size_t(dimension) * dimension) return;
+    MoveCorners(dimension, corners, [&] { return CountEvenPlaces(binary, dimension, known, corners); });
+}
+
+void FitGridCornersToGrey(const OVMatrix& grey, int dimension, const KnownModules& known, GridCorners& corners) {
+    if (grey.empty() || dimension < 1 || known.size() != size_t(dimension) * dimension) return;
+    float darkest = 255, lightest = 0;
+    VisitGreys(grey, dimension, corners, [&](int, float value) {
+        darkest = std::min(darkest, value);
+        lightest = std::max(lightest, value);
+    });
+    const float middle = (darkest + lightest) / 2;
+    MoveCorners(dimension, corners, [&] { return MeasureContrast(grey, dimension, known, middle, corners); });
+}
+
+OVRef<matrixcore::BitMatrix> SampleSmallModules(const OVMatrix& grey, int dimension, const GridCorners& corners) {
+    const OVRef<OVMatrix> transform = MakeTransform(dimension, corners);
+    OVTransform::AddShiftToOperateMat(*transform, 0.5, 0.5);  // to the centres of pixels
+    return SampleModulesFromGrey(grey, dimension, dimension, transform);
 }
 
 }  // namespace orvane::lvx

@@ -1,7 +1,10 @@
 #pragma once
 
 #include <array>
+#include <cstdint>
+#include <vector>
 
+#include "main/lvx_img_readbarcode/bit_matrix.h"
 #include "platform/base/ovpoint.h"
 #include "platform/imaging/ov_matrix.h"
 
@@ -31,8 +34,17 @@ private:
     double mTransform[9];
 };
 
+// What is known of a square symbol's modules before it is read, row by row: 1 dark, -1 light, 0 unknown.
+using KnownModules = std::vector<int8_t>;
+constexpr int kFinderWithSeparator = 8;
+int8_t GetFinderModule(int column, int row);  // counted from the symbol's corner
+
 // Moves the corners of a square grid to where its modules are most of one colour each. The corners must be right to
 // about a module.
-void FitGridCorners(const OVMatrix& binary, int dimension, GridCorners& corners);
+void FitGridCorners(const OVMatrix& binary, int dimension, const KnownModules& known, GridCorners& corners);
+
+// For modules that are too small for a binary image: to where light and dark stand out most.
+void FitGridCornersToGrey(const OVMatrix& grey, int dimension, const KnownModules& known, GridCorners& corners);
+OVRef<matrixcore::BitMatrix> SampleSmallModules(const OVMatrix& grey, int dimension, const GridCorners& corners);
 
 }  // namespace orvane::lvx

@@ -84,9 +84,12 @@ void RecordGreyValues(const LVXBarocdeModuleSampler& sampler, const Points& poin
     }
 }
 
-float GreyAt(const OVMatrix& image, const OVPoint_<float>& p) {
-    const float x = std::clamp(p.x, 0.0f, float(image.GetCols() - 1));
-    const float y = std::clamp(p.y, 0.0f, float(image.GetRows() - 1));
+}  // namespace
+
+float GreyAt(const OVMatrix& image, const OVPoint_<float>& place) {
+    // Unlike std::clamp these also catch places that are no number.
+    const float x = std::fmin(std::fmax(place.x, 0.0f), float(image.GetCols() - 1));
+    const float y = std::fmin(std::fmax(place.y, 0.0f), float(image.GetRows() - 1));
     const int left = int(x), top = int(y);
     const int right = std::min(left + 1, image.GetCols() - 1), bottom = std::min(top + 1, image.GetRows() - 1);
     const uint8_t *upper = image.ptr(top), *lower = image.ptr(bottom);
@@ -94,8 +97,6 @@ float GreyAt(const OVMatrix& image, const OVPoint_<float>& p) {
     return std::lerp(std::lerp(float(upper[left]), float(upper[right]), shareX),
                      std::lerp(float(lower[left]), float(lower[right]), shareX), shareY);
 }
-
-}  // namespace
 
 void SampleModuleGrid(const LVXBarocdeModuleSampler& sampler, OVRef<BitMatrix>& out, const OVRef<OVMatrix>& binarized,
                       OVRef<OVMatrix>& moduleGrey, int columns, int rows, const OVRef<OVMatrix>& transform,
@@ -150,7 +151,8 @@ void SampleModuleGrid(const LVXBarocdeModuleSampler& sampler, OVRef<BitMatrix>& 
 }
 
 OVRef<BitMatrix> SampleModulesFromGrey(const OVMatrix& grey, int columns, int rows, const OVRef<OVMatrix>& transform) {
-    constexpr int kReach = 2;  // modules around that tell dark from light
+    constexpr int kReach = 2;                // modules around that tell dark from light
+    constexpr float kLeastContrast = 0.35f;  // of the symbol's; below, all around have one colour
     if (columns < 1 || rows < 1 || grey.empty() || !transform) return {};
     Points places;
     OVTransform::OVPerspectiveTransform(ModuleCentres(columns, rows, 0, 0), places, transform.get());
@@ -158,6 +160,9 @@ OVRef<BitMatrix> SampleModulesFromGrey(const OVMatrix& grey, int columns, int ro
     greys.reserve(places.size());
     for (const OVPoint_<float>& place : places) greys.push_back(GreyAt(grey, place));
 
+    const auto [darkestOfAll, lightestOfAll] = std::minmax_element(greys.begin(), greys.end());
+    const float middle = (*darkestOfAll + *lightestOfAll) / 2;
+    const float leastContrast = kLeastContrast * (*lightestOfAll - *darkestOfAll);
     auto modules = MakeOVRefOfObject<BitMatrix>(columns, rows);
     for (int y = 0; y < rows; y++) {
         for (int x = 0; x < columns; x++) {
@@ -169,7 +174,8 @@ OVRef<BitMatrix> SampleModulesFromGrey(const OVMatrix& grey, int columns, int ro
                 darkest = std::min(darkest, *low);
                 lightest = std::max(lightest, *high);
             }
-            if (greys[size_t(y) * columns + x] < (darkest + lightest) / 2) modules->set(x, y);
+            const float threshold = lightest - darkest < leastContrast ? middle : (darkest + lightest) / 2;
+            if (greys[size_t(y) * columns + x] < threshold) modules->set(x, y);
         }
     }
     return modules;

@@ -22,6 +22,9 @@ void SampleModuleGrid(const LVXBarocdeModuleSampler& sampler, OVRef<matrixcore::
                       bool tolerateOutside, int columnOffset = 0, int rowOffset = 0,
                       OVRef<matrixcore::BitMatrix> target = {}, bool scoreGivenMatrix = false);
 
+// Between the centres of pixels, which have whole numbers.
+float GreyAt(const OVMatrix& image, const OVPoint_<float>& place);
+
 // Samples between the pixels of a grey image, against the modules around: reads modules of two pixels, which a binary
 // image has lost. Empty without image, modules or transform.
 OVRef<matrixcore::BitMatrix> SampleModulesFromGrey(const OVMatrix& grey, int columns, int rows,

@@ -7,16 +7,29 @@
 namespace orvane::lvx {
 namespace {
 
-constexpr int kFinderModules = 7, kWithSeparator = 8;
+constexpr int kFinderModules = 7;
 constexpr int kDimensions[] = {11, 13, 15, 17};
 constexpr int kDark = 255, kLight = 0;
 
 int GetTimingColour(int place) { return place % 2 == 0 ? kDark : kLight; }
 
+// Modules that were read from a grey image, with a ring of the quiet zone.
+class SampledModules {
+public:
+    explicit SampledModules(const matrixcore::BitMatrix& bits) : mBits(bits) {}
+    int GetColour(double column, double row) const {
+        return mBits.get(uint64_t(column + 1), uint64_t(row + 1)) ? kDark : kLight;
+    }
+
+private:
+    const matrixcore::BitMatrix& mBits;
+};
+
 // How many modules of a part are as they must be.
+template <class Modules>
 class Match {
 public:
-    explicit Match(const GridReader& modules) : mModules(modules) {}
+    explicit Match(const Modules& modules) : mModules(modules) {}
     void Add(int column, int row, int colour) {
         ++mCount;
         mMatching += mModules.GetColour(column + 0.5, row + 0.5) == colour;
@@ -24,31 +37,46 @@ public:
     float GetShare() const { return float(mMatching) / float(mCount); }
 
 private:
-    const GridReader& mModules;
+    const Modules& mModules;
     int mCount = 0, mMatching = 0;
 };
 
-float MeasureFinder(const GridReader& modules) {
+KnownModules ListKnownModules(int dimension) {
+    KnownModules known(size_t(dimension) * dimension);
+    for (int row = 0; row < kFinderWithSeparator; row++) {
+        for (int column = 0; column < kFinderWithSeparator; column++) {
+            known[row * dimension + column] = GetFinderModule(column, row);
+        }
+    }
+    for (int i = kFinderWithSeparator; i < dimension; i++) {
+        known[i] = known[i * dimension] = GetTimingColour(i) == kDark ? 1 : -1;
+    }
+    return known;
+}
+
+template <class Modules>
+float MeasureFinder(const Modules& modules) {
     Match match(modules);
-    for (int row = 0; row < kWithSeparator; row++) {
-        for (int column = 0; column < kWithSeparator; column++) {
-            const int ring = std::max(std::abs(column - 3), std::abs(row - 3));
-            match.Add(column, row, ring == 2 || ring == 4 ? kLight : kDark);
+    for (int row = 0; row < kFinderWithSeparator; row++) {
+        for (int column = 0; column < kFinderWithSeparator; column++) {
+            match.Add(column, row, GetFinderModule(column, row) > 0 ? kDark : kLight);
         }
     }
     return match.GetShare();
 }
 
-float MeasureTiming(const GridReader& modules, int end) {
+template <class Modules>
+float MeasureTiming(const Modules& modules, int end) {
     Match match(modules);
-    for (int i = kWithSeparator; i < end; i++) {
+    for (int i = kFinderWithSeparator; i < end; i++) {
         match.Add(i, 0, GetTimingColour(i));
         match.Add(0, i, GetTimingColour(i));
     }
     return match.GetShare();
 }
 
-float MeasureQuietZone(const GridReader& modules, int dimension) {
+template <class Modules>
+float MeasureQuietZone(const Modules& modules, int dimension) {
     Match match(modules);
     for (int i = 0; i < dimension; i++) {
         match.Add(i, -1, kLight);
@@ -60,19 +88,35 @@ float MeasureQuietZone(const GridReader& modules, int dimension) {
 }
 
 // The worst part counts: most of the modules are those of the finder pattern.
-float MeasureMatch(const OVMatrix& binary, int dimension, const GridCorners& corners) {
-    const GridReader modules(binary, dimension, corners);
+template <class Modules>
+float MeasureMatch(const Modules& modules, int dimension) {
     return std::min({MeasureFinder(modules), MeasureTiming(modules, dimension), MeasureQuietZone(modules, dimension)});
+}
+
+float MeasureMatch(const OVMatrix& binary, int dimension, const GridCorners& corners) {
+    return MeasureMatch(GridReader(binary, dimension, corners), dimension);
+}
+
+float MeasureGreyMatch(const OVMatrix& grey, int dimension, const GridCorners& corners) {
+    const GridReader places(grey, dimension, corners);
+    const double end = dimension + 1;
+    const GridCorners withRing = {places.GetPlace(-1, -1), places.GetPlace(end, -1), places.GetPlace(end, end),
+                                  places.GetPlace(-1, end)};
+    const OVRef<matrixcore::BitMatrix> modules = SampleSmallModules(grey, dimension + 2, withRing);
+    return modules ? MeasureMatch(SampledModules(*modules), dimension) : 0;
 }
 
 // Beside a vertex, the far side of the last pixel.
 GridCorners FindInkBorder(const OVQuadPoints& vertices) {
-    const int sumX = vertices[0].x + vertices[1].x + vertices[2].x + vertices[3].x;
-    const int sumY = vertices[0].y + vertices[1].y + vertices[2].y + vertices[3].y;
+    double centreX = 0, centreY = 0;
+    for (const OVPoint_<int>& vertex : vertices) {
+        centreX += vertex.x / 4.0;
+        centreY += vertex.y / 4.0;
+    }
     GridCorners corners;
     for (size_t i = 0; i < corners.size(); i++) {
         const OVPoint_<int>& vertex = vertices[i];
-        corners[i].Set(float(vertex.x + (4 * vertex.x > sumX)), float(vertex.y + (4 * vertex.y > sumY)));
+        corners[i].Set(float(vertex.x) + (vertex.x > centreX ? 1 : 0), float(vertex.y) + (vertex.y > centreY ? 1 : 0));
     }
     return corners;
 }
@@ -103,7 +147,7 @@ MicroQRGrid Grow(const OVMatrix& binary, GridCorners corners) {
         const double end = size + kStep;
         corners = {modules.GetPlace(0, 0), modules.GetPlace(end, 0), modules.GetPlace(end, end),
                    modules.GetPlace(0, end)};
-        FitGridCorners(binary, size + kStep, corners);
+        FitGridCorners(binary, size + kStep, ListKnownModules(size + kStep), corners);
         if (size + kStep < kDimensions[0]) continue;
         const float match = MeasureMatch(binary, size + kStep, corners);
         if (match > best.match) best = {size + kStep, corners, match};
@@ -138,9 +182,22 @@ MicroQRGrid FitMicroQRGrid(const OVMatrix& binary, const OVQuadPoints& zone) {
         std::rotate(corners.begin(), corners.begin() + 1, corners.end());
     }
     if (best.match < kWorthFitting) return {};
-    FitGridCorners(binary, best.dimension, best.corners);
+    FitGridCorners(binary, best.dimension, ListKnownModules(best.dimension), best.corners);
     best.match = MeasureMatch(binary, best.dimension, best.corners);
     return best;
+}
+
+OVRef<matrixcore::BitMatrix> ReadSmallMicroQR(const OVMatrix& grey, const OVQuadPoints& zone, MicroQRGrid& grid) {
+    constexpr float kWorthReading = 0.7f;
+    const GridCorners border = FindInkBorder(zone);
+    grid = {};
+    for (const int dimension : kDimensions) {
+        GridCorners corners = border;
+        FitGridCornersToGrey(grey, dimension, ListKnownModules(dimension), corners);
+        const float match = MeasureGreyMatch(grey, dimension, corners);
+        if (match > grid.match) grid = {dimension, corners, match};
+    }
+    return grid.match < kWorthReading ? nullptr : SampleSmallModules(grey, grid.dimension, grid.corners);
 }
 
 MicroQRGrid GrowMicroQRGrid(const OVMatrix& binary, const OVQuadPoints& finder) {

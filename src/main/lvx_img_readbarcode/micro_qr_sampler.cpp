@@ -167,6 +167,22 @@ void SampleModules(const LVXMicroQRModuleSampler& sampler, LVXSamplerResult& res
     result.SetConfidence(confidence);
 }
 
+OVRef<LVXSamplerResult> DescribeGrid(LVXMicroQRModuleSampler& sampler, const MicroQRGrid& grid) {
+    LVXSamplerResult::Points points;
+    for (const OVPoint_<float>& corner : grid.corners) {
+        points.push_back(MakeOVRefOfObject<ResultPoint>(corner.x, corner.y));
+    }
+    const float width = ResultPoint::distance(*points[0], *points[1]);
+    const float height = ResultPoint::distance(*points[0], *points[3]);
+    const float moduleSize = (width + height) / float(2 * grid.dimension);
+    const OVRef<OVMatrix> transform =
+        sampler.CreateTransform(points[0], points[1], points[3], points[2], grid.dimension, grid.dimension);
+    auto result = MakeOVRefOfObject<LVXSamplerResult>(points, transform, moduleSize, MathUtils::round(width),
+                                                      MathUtils::round(height), false);
+    result->SetModuleGridSize(grid.dimension, 0);
+    return result;
+}
+
 }  // namespace
 
 LVXMicroQRModuleSampler::LVXMicroQRModuleSampler(OVRef<OVMatrix> binaryImage, OVRef<OVMatrix> greyImage,
@@ -204,22 +220,23 @@ OVRef<LVXSamplerResult> SampleMicroQRByCorners(OVRef<OVMatrix>& binaryImage, OVR
     if (!binaryImage || binaryImage->empty()) return {};
     const MicroQRGrid grid = FitMicroQRGrid(*binaryImage, codeArea.GetVertices());
     if (grid.dimension == 0) return {};
-
     LVXMicroQRModuleSampler sampler(binaryImage, greyImage, hints);
-    LVXSamplerResult::Points points;
-    for (const OVPoint_<float>& corner : grid.corners) {
-        points.push_back(MakeOVRefOfObject<ResultPoint>(corner.x, corner.y));
-    }
-    const float width = ResultPoint::distance(*points[0], *points[1]);
-    const float height = ResultPoint::distance(*points[0], *points[3]);
-    const float moduleSize = (width + height) / float(2 * grid.dimension);
-    const OVRef<OVMatrix> transform =
-        sampler.CreateTransform(points[0], points[1], points[3], points[2], grid.dimension, grid.dimension);
-    auto result = MakeOVRefOfObject<LVXSamplerResult>(points, transform, moduleSize, MathUtils::round(width),
-                                                      MathUtils::round(height), false);
-    result->SetModuleGridSize(grid.dimension, 0);
+    const OVRef<LVXSamplerResult> result = DescribeGrid(sampler, grid);
     SampleModules(sampler, *result, moduleGrey);
     return result->GetBitMatrix() ? result : nullptr;
+}
+
+OVRef<LVXSamplerResult> SampleSmallMicroQR(OVRef<OVMatrix>& greyImage, const LVX_CodeArea& codeArea,
+                                           DecodeHints* hints) {
+    constexpr float kLargestModule = 5;  // pixels; images of smaller ones are enlarged up to here
+    if (!greyImage || greyImage->empty() || codeArea.moduleSize > kLargestModule) return {};
+    MicroQRGrid grid;
+    const OVRef<matrixcore::BitMatrix> modules = ReadSmallMicroQR(*greyImage, codeArea.GetVertices(), grid);
+    if (!modules) return {};
+    LVXMicroQRModuleSampler sampler({}, greyImage, hints);
+    const OVRef<LVXSamplerResult> result = DescribeGrid(sampler, grid);
+    result->SetBitMatrix(modules);
+    return result;
 }
 
 }  // namespace orvane::lvx

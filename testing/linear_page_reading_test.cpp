@@ -221,14 +221,22 @@ struct Trial {
     SymbolPicture picture;
 };
 
+// The encoder writes a check digit of 10 as two digits.
+bool HasWideCheckDigit(const LinearKind& kind, const std::string& data, const DrawnSymbol& symbol) {
+    constexpr int kEndModules = 7, kDigitModules = 12;
+    const int digits = static_cast<int>(data.size()) + kind.checkCharacters;
+    return kind.format == std::string("MSI_CODE") && symbol.modules.cols != kEndModules + kDigitModules * digits;
+}
+
 Trial MakeTrial(const LinearKind& kind, const Condition& condition, std::mt19937& random) {
     for (;;) {
         Trial trial{PickData(kind, random), {}};
         SymbolRequest request = kind.request;
         request.data = kind.before + trial.data + kind.after;
-        const int height = static_cast<int>(Pick(random, 12, 50));
+        // The bars of an add-on are 8 modules shorter than those of its code.
+        const int height = static_cast<int>(Pick(random, *kind.textAfter ? 20 : 12, 50));
         DrawnSymbol symbol = DrawSymbol(request, height);
-        if (symbol.modules.empty()) continue;  // not every digits are a code
+        if (symbol.modules.empty() || HasWideCheckDigit(kind, trial.data, symbol)) continue;  // not all data are a code
         if (condition.isDamaged) Damage(symbol.modules, random);
         Look look;
         look.modulePixels = Pick(random, condition.smallestModule, condition.largestModule);
@@ -288,6 +296,63 @@ Rate MeasureRate(PageReader& reader, const LinearKind& kind, const Condition& co
     return rate;
 }
 
+struct PlacedCode {
+    const LinearKind* kind;
+    Trial trial;
+};
+
+// Ten kinds of codes in two columns, each with its own size and angle.
+TEST(LinearPageReading, EveryCodeOfAPageIsFoundInItsPlace) {
+    constexpr int kColumns = 2, kCodes = 10, kCell = 620;
+    std::mt19937 random(TestSeed(1));
+    PageDrawer page(kColumns * kCell, kCodes / kColumns * kCell);
+    std::vector<PlacedCode> placed;
+    for (const LinearKind& kind : LinearKinds()) {
+        const bool isKnown = std::any_of(placed.begin(), placed.end(), [&kind](const PlacedCode& code) {
+            return std::string(code.kind->format) == kind.format;
+        });
+        if (isKnown || kind.requested != std::string("BF_ALL") || placed.size() == kCodes) continue;
+        const int i = static_cast<int>(placed.size());
+        Trial trial{PickData(kind, random), {}};
+        SymbolRequest request = kind.request;
+        request.data = kind.before + trial.data + kind.after;
+        const DrawnSymbol symbol = DrawSymbol(request);
+        Look look;
+        look.modulePixels = trial.picture.modulePixels = std::clamp(540.0 / symbol.modules.cols, 2.0, 5.0);
+        look.degrees = Pick(random, 0, 360);
+        const cv::Point2f centre((i % kColumns + 0.5f) * kCell, (i / kColumns + 0.5f) * kCell);
+        trial.picture.corners = page.Add(symbol, look, centre, random);
+        placed.push_back({&kind, trial});
+    }
+    const std::vector<ReadCode> codes = PageReader(4).Read(page.Finish(0.5, 0.2, 3, random));
+    EXPECT_EQ(codes.size(), placed.size());
+    for (const PlacedCode& code : placed) {
+        EXPECT_TRUE(std::any_of(
+            codes.begin(), codes.end(),
+            [&code](const ReadCode& found) { return Judge(*code.kind, code.trial, {found}) == Answer::kRight; }))
+            << code.kind->name << " '" << code.trial.data << "'";
+    }
+}
+
+// Bars and spaces of one width, of many widths, and a fence of few thick ones.
+TEST(LinearPageReading, StripesAreNoBarcode) {
+    std::mt19937 random(TestSeed(1));
+    cv::Mat page(1200, 1600, CV_8U, cv::Scalar(235));
+    const int widths[][2] = {{3, 3}, {6, 10}, {2, 24}, {30, 40}};
+    for (int field = 0; field < 4; ++field) {
+        const cv::Rect area(60 + field % 2 * 780, 60 + field / 2 * 570, 700, 500);
+        const auto [least, most] = widths[field];
+        std::uniform_int_distribution<int> width(least, most);
+        for (int x = 0; x < area.width;) {
+            const int bar = width(random);
+            cv::rectangle(page, cv::Rect(area.x + x, area.y, bar, area.height) & area, 30, cv::FILLED);
+            x += bar + width(random);
+        }
+    }
+    const std::vector<ReadCode> codes = PageReader(4).Read(page);
+    for (const ReadCode& code : codes) ADD_FAILURE() << code.format << " '" << code.text << "'";
+}
+
 void PrintTo(const LinearKind& kind, std::ostream* out) { *out << kind.name; }
 
 std::string MakeTestName(const LinearKind& kind) {
@@ -299,7 +364,8 @@ std::string MakeTestName(const LinearKind& kind) {
 class SlowLinearPageReading : public ::testing::TestWithParam<LinearKind> {};
 
 TEST_P(SlowLinearPageReading, Rates) {
-    const int kCount = 100;
+    const char* wantedCount = std::getenv("ORVANE_TEST_COUNT");  // pictures a condition
+    const int count = wantedCount ? std::atoi(wantedCount) : 100;
     const LinearKind& kind = GetParam();
     PageReader reader(MakeSettings(kind));
     std::mt19937 random(TestSeed(1));
@@ -311,7 +377,7 @@ TEST_P(SlowLinearPageReading, Rates) {
              {"damage", 2, 8, 0.2, 0, true},
              {"everything", 2, 8, 0.4, 6, true},
          }) {
-        MeasureRate(reader, kind, condition, kCount, random);
+        MeasureRate(reader, kind, condition, count, random);
     }
 }
 

@@ -43,7 +43,7 @@ public:
     std::map<int, OVRef<OVMatrix>> binaryImages;
 };
 
-TEST(FormatJudgement, TheZonesOwnFormatStandsFirst) {
+TEST(LinearFormatJudgement, TheZonesOwnFormatStandsFirst) {
     for (const testing::LinearCode& code : testing::PlainLinearCodes()) {
         const Judged judged(code, BF_ALL);
         EXPECT_TRUE(judged.isWorthWhile) << code.name;
@@ -55,7 +55,7 @@ TEST(FormatJudgement, TheZonesOwnFormatStandsFirst) {
 }
 
 // Variants are found by the format that they are printed as, also when they alone are asked for.
-TEST(FormatJudgement, VariantsAreJudgedAsTheirFormat) {
+TEST(LinearFormatJudgement, VariantsAreJudgedAsTheirFormat) {
     for (uint64_t variant : {BF_CODE_39_EXTENDED, BF_CODE_32}) {
         const Judged judged(testing::GetLinearCode(BF_CODE_39), variant);
         ASSERT_FALSE(judged.records.empty());
@@ -63,7 +63,7 @@ TEST(FormatJudgement, VariantsAreJudgedAsTheirFormat) {
     }
 }
 
-TEST(FormatJudgement, EanAndUpcCodesAreToldApartLater) {
+TEST(LinearFormatJudgement, EanAndUpcCodesAreToldApartLater) {
     const Judged judged(testing::GetLinearCode(BF_EAN_13), BF_ALL);
     const auto confidenceOf = [&judged](uint64_t format) {
         const auto record = std::find_if(judged.records.begin(), judged.records.end(),
@@ -76,10 +76,38 @@ TEST(FormatJudgement, EanAndUpcCodesAreToldApartLater) {
 }
 
 // Blocks have to be wider than a module of four pixels.
-TEST(FormatJudgement, BinarisesWithTheFirstFittingKey) {
+TEST(LinearFormatJudgement, BinarisesWithTheFirstFittingKey) {
     const Judged judged(testing::GetLinearCode(BF_CODE_128), BF_ALL);
     ASSERT_EQ(judged.binaryImages.size(), 1u);
     EXPECT_EQ(judged.binaryImages.begin()->first, 4);
+}
+
+FormatDecodeStat MakeRecord(uint64_t format, int forward, int reversed) {
+    FormatDecodeStat record;
+    record.format = format;
+    record.confidences[0] = forward;
+    record.confidences[1] = reversed;
+    return record;
+}
+
+TEST(LinearFormatJudgement, RemembersEarlierModes) {
+    struct Case {
+        const char* name;
+        FormatDecodeStat earlier, found;
+        int forward, reversed;
+    };
+    for (const Case& c : std::vector<Case>{
+             {"EAN and UPC most", MakeRecord(BF_EAN_13, 90, 0), MakeRecord(BF_EAN_13, 40, 10), 80, 10},
+             {"others little", MakeRecord(BF_CODE_128, 90, 0), MakeRecord(BF_CODE_128, 40, 10), 50, 10},
+             {"read reversed", MakeRecord(BF_CODE_128, 0, 90), MakeRecord(BF_CODE_128, 10, 40), 10, 50},
+             {"another format", MakeRecord(BF_CODE_39, 90, 0), MakeRecord(BF_CODE_128, 40, 10), 40, 10},
+             {"ruled out now", MakeRecord(BF_CODE_128, 90, 0), MakeRecord(BF_CODE_128, -1, -1), -1, -1},
+         }) {
+        std::vector<FormatDecodeStat> records = {c.found};
+        BlendWithEarlierRecords({c.earlier}, records);
+        EXPECT_EQ(records[0].confidences[0], c.forward) << c.name;
+        EXPECT_EQ(records[0].confidences[1], c.reversed) << c.name;
+    }
 }
 
 }  // namespace

@@ -1,8 +1,10 @@
 #include <gtest/gtest.h>
+#include <json/json.h>
 
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
+#include <sstream>
 #include <string>
 #include <vector>
 
@@ -108,6 +110,21 @@ TEST(PageReading, QRCodesAsCamerasShowThem) {
     constexpr int kCount = 12;
     EXPECT_EQ(MeasureRate(reader, "QR_CODE", PickQR, kEverything, kCount, random).read, kCount);
     EXPECT_EQ(MeasureRate(reader, "MICRO_QR", PickMicroQR, kEverything, kCount, random).read, kCount);
+}
+
+// The statistics only find dark regions; the search for borders has to turn them into zones.
+TEST(PageReading, StatisticsAloneFindQRCodes) {
+    Json::Value settings;
+    std::istringstream(MakeUsualSettings(1)) >> settings;
+    for (Json::Value& section : settings["BarcodeReaderTaskSettingOptions"][0]["SectionArray"]) {
+        if (section["Section"] == "BarcodeLocalization") {
+            section["StageArray"][0]["LocalizationModes"][0]["Mode"] = "LM_STATISTICS";
+            section["StageArray"][0]["LocalizationModes"].resize(1);
+        }
+    }
+    std::mt19937 random(TestSeed(1));
+    PageReader reader(settings.toStyledString());
+    EXPECT_GE(MeasureRate(reader, "QR_CODE", PickQR, {"statistics", 4, 8, 0, 0, 0, 0}, 8, random).read, 5);
 }
 
 struct PlacedCode {

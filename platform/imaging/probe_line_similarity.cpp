@@ -20,7 +20,9 @@ double PixelSizeOf(const Runs& runs) {
     return pixels > 0 ? static_cast<double>(finer) / static_cast<double>(pixels) : 0.0;
 }
 
-// Walks two lists of runs in step and judges how well their lengths agree.
+double EndOf(const SegmentInfo& run) { return static_cast<double>(run.finerStart) + run.finerLength; }
+
+// Walks two lists of runs in step and judges how well their lengths and places agree.
 class RunComparison {
 public:
     RunComparison(const Runs& a, const Runs& b, float widthTolerance)
@@ -33,6 +35,7 @@ public:
         std::size_t unmatched = i + j;
         double credit = 0;
         int pairs = 0;
+        double offset = EndOf(mB[j]) - EndOf(mA[i]);  // of the second line's runs against the first's
         while (i < mA.size() && j < mB.size()) {
             const double a = mA[i].finerLength, b = mB[j].finerLength;
             double best = CreditOf(a, b);
@@ -41,6 +44,16 @@ public:
                 const double speck = kSpeckShare * std::min(a, b) + mPixel;
                 TryJoined(mA, i, speck, b, best, usedA, usedB);
                 TryJoined(mB, j, speck, a, best, usedB, usedA);
+            }
+            const double lag = EndOf(mB[j + usedB - 1]) - EndOf(mA[i + usedA - 1]) - offset;
+            best = std::min(best, CreditOfPlace(lag, std::min(a, b)));
+            if (best >= kPoorCredit) {
+                constexpr double kFollowedShare = 0.2;  // perspective moves the runs little by little
+                offset += kFollowedShare * lag;
+            } else if (usedA + usedB == 2) {
+                best = 0;
+                if (lag > 0 && IsCloserBehindNext(mA, i, lag)) usedA = 3;
+                if (lag < 0 && IsCloserBehindNext(mB, j, -lag)) usedB = 3;
             }
             credit += best;
             pairs += usedA + usedB > 2 ? 2 : 1;
@@ -67,6 +80,17 @@ private:
         if (mean <= 0) return 1;
         const double difference = std::max(0.0, std::abs(a - b) - kRoundingPixels * mPixel) / mean;
         return std::clamp(2 - difference / mWidthTolerance, 0.0, 1.0);
+    }
+
+    // Lines over the same bars cross them in the same places. Other lines may have runs of like lengths, but not there.
+    double CreditOfPlace(double lag, double length) const {
+        constexpr double kPixels = 1.5, kShareOfRun = 0.1;
+        return std::clamp(2 - std::abs(lag) / (kPixels * mPixel + kShareOfRun * length), 0.0, 1.0);
+    }
+
+    // The other line may lack a bar or a space: it goes on where the run after the next one ends.
+    static bool IsCloserBehindNext(const Runs& runs, std::size_t i, double lag) {
+        return i + 2 < runs.size() && std::abs(lag - (EndOf(runs[i + 2]) - EndOf(runs[i]))) < lag;
     }
 
     // A speck may have cut the run at `i` into three.

@@ -192,6 +192,23 @@ TEST(ProbeLine, RowsOfOneLinearCodeAreAlike) {
     EXPECT_LT(SimilarityOfRows(*rows, 36, rows->GetRows() - 36), 75);
 }
 
+// Strokes of letters are as wide as each other, but stand in other places on the next line.
+TEST(ProbeLine, LinesOfTextAreNotAlike) {
+    constexpr int kLineHeight = 24;
+    std::mt19937 random(5);
+    testing::PageDrawer page(400, 20 * kLineHeight);
+    page.AddTextBlock({0, 0, 400, 20 * kLineHeight}, kLineHeight, random);
+    const OVRef<OVMatrix> text = testing::Binarize(page.Finish(0, 0, 0, random));
+    const auto runsOf = [&](int line) {
+        const int y = line * kLineHeight + kLineHeight / 2;
+        return Probe({text.get(), {0, y}, {399, y}}, 0).GetSegmentInfoVector();
+    };
+    for (int line = 0; line < 19; ++line) {
+        const Probe::SegmentVec a = runsOf(line), b = runsOf(line + 1);
+        EXPECT_LT(Probe::GetSimilarityScoreForSegmet(a, b, a, b, 1.0f, 0.2f, 0, false, false), 60) << line;
+    }
+}
+
 TEST(ProbeLine, FewRunsAreAlikeOnlyInNumberAndColour) {
     const OVRef<OVMatrix> image = BinaryImage({"#.#.#.#.#.", ".........."});
     const auto runsOf = [&](int row) { return Probe({image.get(), {0, row}, {9, row}}, 0).GetSegmentInfoVector(); };

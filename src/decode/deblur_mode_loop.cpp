@@ -12,6 +12,7 @@
 #include "decode/threaded_decoding.h"
 #include "decode/unit_binary_decode.h"
 #include "decode/unit_building.h"
+#include "main/lvx_main/entry/localization_section.h"
 #include "pipeline/code_area_transform.h"
 #include "pipeline/decode_formats.h"
 #include "pipeline/decoded_barcode.h"
@@ -32,21 +33,6 @@ constexpr int kSureConfidence = 30;
 // Groups of modes that share what linear deblurring found out.
 constexpr int kModeGroups[] = {DM_DIRECT_BINARIZATION | DM_THRESHOLD_BINARIZATION | DM_MORPHING | DM_DEEP_ANALYSIS,
                                DM_SMOOTHING, DM_SHARPENING, DM_SHARPENING_SMOOTHING};
-
-const char* ShortNameOfLocalization(int mode) {
-    switch (mode) {
-        case LM_CONNECTED_BLOCKS:
-            return "LM_CONNECTED_BLOCKS";
-        case LM_STATISTICS:
-            return "LM_STATISTICS";
-        case LM_LINES:
-            return "LM_LINES";
-        case LM_SCAN_DIRECTLY:
-            return "LM_SCAN_DIRECTLY";
-        default:
-            return "unkown";
-    }
-}
 
 OVRef<OVMatrix> CopyTransform(const OVRef<OVMatrix>& transform) {
     return transform ? MakeOVRefOfObject<OVMatrix>(*transform) : OVTransform::GetIdentityMatrix();
@@ -376,8 +362,8 @@ void DW_DeblurModes::CalcDataEntity(DP_CommonBase* base) {
     if (start) {
         OVLog::m_instance.WriteFuncStartLog(
             kLogLevel, "DP_DeblurModes_CalcDataEntity, Decode CodeArea %s, locationMode %s, maxThreads %d",
-            localizedBarcode->ToText().c_str(), ShortNameOfLocalization(localizedBarcode->localizationMode),
-            maxThreads);
+            localizedBarcode->ToText().c_str(),
+            GetLocalizationModeShortName(localizedBarcode->localizationMode).c_str(), maxThreads);
     }
     uint64_t zoneFormats = 0;
     if (!SelectDecodeFormats(localizedBarcode, *formatSpecifications, &zoneFormats, formats)) return;

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "decode/deblur_mode_loop.h"
+#include "oned/add_on_text.h"
 #include "pipeline/decoded_barcode.h"
 #include "platform/base/mathutils.h"
 #include "platform/base/ovarray.h"
@@ -28,16 +29,6 @@ bool IsAddOn(const Result& result) {
 bool IsSureAddOn(const Result& result) {
     constexpr int kLeastConfidence = 50;
     return IsAddOn(result) && result.confidence > kLeastConfidence;
-}
-
-// The raw bytes are the text without its hyphen.
-void SetTextAndBytes(Result& result, const std::string& text) {
-    std::string digits = text;
-    std::erase(digits, '-');
-    const auto bytes = MakeOVRefOfObject<OVArray<unsigned char>>(digits.size());
-    std::copy(digits.begin(), digits.end(), bytes->data());
-    result.setText(text);
-    result.setRawBytes(bytes);
 }
 
 // What the records hold of an EAN/UPC code and its add-on. Null: not found.
@@ -67,8 +58,8 @@ Pair FindPair(Records& records) {
 
 // An add-on that was read alone and is surer than the one read with the code.
 void ReplaceAddOn(Result& whole, const Result& addOn) {
-    SetTextAndBytes(whole, whole.attachedObjects[0]->text + "-" + addOn.text);
-    SetTextAndBytes(*whole.attachedObjects[1], addOn.text);
+    SetTextWithAddOn(whole, whole.attachedObjects[0]->text + kAddOnSeparator + addOn.text);
+    SetTextWithAddOn(*whole.attachedObjects[1], addOn.text);
 }
 
 void RemovePieces(Records& records) {
@@ -95,7 +86,7 @@ int JoinAddOn(DecodeResultImageRecord& code, DecodeResultImageRecord& addOn) {
 
     Result& result = *code.result;
     result.setAttachedObjects({MakeOVRefOfObject<Result>(result), addOn.result});
-    SetTextAndBytes(result, result.text + "-" + addOn.result->text);
+    SetTextWithAddOn(result, result.text + kAddOnSeparator + addOn.result->text);
     constexpr int kModulesBetween = 7;
     result.setWidth(kModulesBetween * result.moduleSize + result.width + addOn.result->width);
     const float reach = codeQuad.GetEdges()[1].CalcDistanceToPoint(addOnQuad.GetEdges()[1].GetMidPoint());

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <utility>
 #include <vector>
 
 #include "localization/image_sources.h"
@@ -10,6 +12,7 @@
 #include "platform/imaging/regions/data_cache.h"
 #include "platform/imaging/sections/section_processor.h"
 #include "settings/barcode_format.h"
+#include "settings/format_specification.h"
 #include "settings/mode_values.h"
 #include "settings/task_setting.h"
 #include "testing/page_region.h"
@@ -67,6 +70,15 @@ protected:
                                                          &record->imageSourceSets, 0, page->GetRegionImageInfo(),
                                                          nullptr, nullptr);
     }
+    // Over the whole of the usual zone, as wide as the spaces between them.
+    OVRef<OVMatrix> DrawBars(int count) const {
+        const auto binary = MakeOVRefOfObject<OVMatrix>(600, 600, OVMatrix::k8U);
+        const int width = 90 / (2 * count);
+        for (int y = 90; y < 190; ++y) {
+            for (int bar = 0; bar < count; ++bar) std::fill_n(binary->ptr(y) + 100 + 2 * bar * width, width, 255);
+        }
+        return binary;
+    }
     void Publish(const OVRef<LocalizedBarcodeObject>& zone) { PublishRegion(*record, zone); }
     std::vector<uint32_t> Attempts(const OVRef<LocalizedBarcodeObject>& zone) {
         section->attempts.clear();
@@ -107,6 +119,57 @@ TEST_F(ImmediateDecoding, CrossedAndDistantZonesAreDropped) {
     EXPECT_EQ(Attempts(crossed), Groups{});
     EXPECT_EQ(Attempts(Zone(BFG_QR, -61)), Groups{});
     EXPECT_EQ(Attempts(Zone(BFG_QR, -59)), Groups{BFG_QR});
+}
+
+// Limits of formats without bars don't concern them.
+TEST_F(ImmediateDecoding, LinearZonesNeedTheWantedShapeAndBars) {
+    record->binaryImage = DrawBars(9);
+    struct Case {
+        const char* name;
+        BarcodeFormat limited;
+        std::vector<std::pair<float, float>> ratios;
+        std::vector<BarcodeZoneBarCountRange> barCounts;
+        bool isRead;
+    };
+    const auto bars = [](int least, int most) { return std::vector{BarcodeZoneBarCountRange(least, most, {1, 128})}; };
+    for (const Case& c : {
+             Case{"no limits", BF_CODE_39, {}, {}, true},
+             Case{"just enough bars", BF_CODE_39, {}, bars(9, 20), true},
+             Case{"too few bars", BF_CODE_39, {}, bars(10, 20), false},
+             Case{"too many bars", BF_CODE_39, {}, bars(2, 8), false},
+             Case{"wide enough", BF_CODE_39, {{1.0f, 2.0f}}, {}, true},
+             Case{"too narrow", BF_CODE_39, {{2.0f, 5.0f}}, {}, false},
+             Case{"limits of QR codes", BF_QR_CODE, {{2.0f, 5.0f}}, bars(10, 20), true},
+         }) {
+        LVX_BarcodeReaderTaskSetting limited;
+        LVX_BarcodeFormatSpecification& specification = *limited.FindFormatSpecification(c.limited);
+        specification.widthToHeightRatioBounds = c.ratios;
+        specification.barcodeZoneBarCountRangeArray = c.barCounts;
+        record->taskSetting = &limited;
+        EXPECT_EQ(Attempts(Zone(BFG_LINEAR)), c.isRead ? Groups{BFG_LINEAR} : Groups{}) << c.name;
+    }
+}
+
+// Zones that their locator isn't sure of are judged by their bars once more.
+TEST_F(ImmediateDecoding, UnsureZonesMustShowBars) {
+    struct Case {
+        const char* name;
+        uint32_t groups;
+        int bars;
+        Groups attempts;
+    };
+    for (const Case& c : {
+             Case{"bars", BFG_LINEAR, 9, {BFG_LINEAR}},
+             Case{"one block of ink", BFG_LINEAR, 1, {}},
+             Case{"one block that may be a QR code", BFG_LINEAR | BFG_QR, 1, {BFG_QR}},
+             Case{"no rows of codewords", BFG_MICRO_PDF417, 1, {}},
+         }) {
+        record->binaryImage = DrawBars(c.bars);
+        const auto zone = Zone(c.groups);
+        zone->localizationConfidence = 50;
+        zone->pdf417.locatorScore = 0;
+        EXPECT_EQ(Attempts(zone), c.attempts) << c.name;
+    }
 }
 
 TEST_F(ImmediateDecoding, RepeatedZonesAreReadOnce) {
@@ -175,6 +238,18 @@ TEST(CoincidentEdges, LinearZonesShareLongEdges) {
     EXPECT_TRUE(turned.isReversed);
     EXPECT_EQ(turned.count, 2);
     EXPECT_TRUE(turned.flags[1] && turned.flags[3]);
+}
+
+TEST(LinearZoneEnds, MoveOntoTheLastBar) {
+    // The first end cuts a slanting bar, whose other half lies one step outside; the second one stands on paper.
+    OVMatrix binary(300, 500, OVMatrix::k8U);
+    for (int y = 100; y <= 150; ++y) {
+        if (y < 125) binary.ptr(y)[100] = 255;
+        std::fill_n(binary.ptr(y) + 80, 15, 255);
+    }
+    LVX_CodeArea area(500, 300);
+    area.SetVertices({{{100, 100}, {100, 150}, {300, 150}, {300, 100}}});
+    EXPECT_EQ(ExtendLinearZoneEnds(binary, area), (OVQuadPoints{{{88, 100}, {88, 150}, {300, 150}, {300, 100}}}));
 }
 
 }  // namespace

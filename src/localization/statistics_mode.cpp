@@ -28,8 +28,7 @@ void LocateByStatistics(DP_CandidateBarcodeZones& zones) {
     RegionOutParameterStruct parameters;
     const auto levels = PredetectRegionsOfInterest::GetPredetectRegionsOfInterest(
         binary, parameters, OV_RegionPredetectionModeSetting(RPM_DENSE_BLOCKS));
-    if (levels.empty()) return;
-    const std::vector<OVRef<OV_RegionOfInterest>>& regions = levels.front();
+    const auto regions = levels.empty() ? std::vector<OVRef<OV_RegionOfInterest>>() : levels.front();
     OVLog::m_instance.WriteTextLog(9, "Statistic Suspected CodeRegion Count %d", static_cast<int>(regions.size()));
 
     for (int i = 0; i < static_cast<int>(regions.size()); ++i) {

@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <limits>
 
+#include "oned/add_on_text.h"
 #include "oned/oned_decoder_base.h"
 #include "platform/base/ovstatisticalindicator.h"
 #include "settings/format_specification.h"
@@ -147,9 +148,8 @@ OV_LineSegmentEnhanced EndSideOf(const matrixcore::Result& result) {
 
 // One result for both, around both.
 void Merge(matrixcore::Result& result, const OVRef<matrixcore::Result>& addOn) {
-    constexpr char kSeparator = '-';
     constexpr int kGapModules = 7;
-    if (result.text.find(kSeparator) != std::string::npos) return;
+    if (result.text.find(kAddOnSeparator) != std::string::npos) return;
     result.setAttachedObjects({MakeOVRefOfObject<matrixcore::Result>(result), addOn});
 
     if (result.resultPoints.size() >= 4 && addOn->resultPoints.size() >= 4) {
@@ -161,12 +161,7 @@ void Merge(matrixcore::Result& result, const OVRef<matrixcore::Result>& addOn) {
                 MakeOVRefOfObject<matrixcore::ResultPoint>(side.GetVertex(i).x, side.GetVertex(i).y);
         }
     }
-    result.setText(result.text + kSeparator + addOn->text);
-    std::string digits = result.text;
-    std::erase(digits, kSeparator);
-    OVRef<OVArray<unsigned char>> bytes;
-    StringToByteArray(digits, bytes);
-    result.setRawBytes(bytes);
+    SetTextWithAddOn(result, result.text + kAddOnSeparator + addOn->text);
     result.setWidth(result.getWidth() + kGapModules * result.getModuleSize() + addOn->getWidth());
     result.setConfidence(addOn->getConfidence());
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "oned/add_on_text.h"
 #include "oned/oned_decoder.h"
 
 namespace orvane::lvx {
@@ -96,11 +97,9 @@ OVRef<matrixcore::Result> DecodeOnedScanLinesAllFormats(LVXOnedDecoderBase& deco
 bool NameEanAsWanted(matrixcore::Result& result, uint64_t formats) {
     if (result.format != BF_EAN_13) return true;
     if (!(formats & BF_UPC_A) || result.text.empty() || result.text[0] != '0') return (formats & BF_EAN_13) != 0;
-    result.text.erase(0, 1);
     result.format = BF_UPC_A;
-    OVRef<OVArray<unsigned char>> bytes;
-    StringToByteArray(result.text, bytes);
-    result.setRawBytes(bytes);
+    SetTextWithAddOn(result, result.text.substr(1));
+    for (const OVRef<matrixcore::Result>& part : result.attachedObjects) NameEanAsWanted(*part, formats);
     return true;
 }
 

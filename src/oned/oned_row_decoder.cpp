@@ -342,13 +342,15 @@ float LVXOnedRowDecoder::AverageWideSample(int kind, bool toFine) const { return
 
 float LVXOnedRowDecoder::AverageNarrowSample(int kind, bool toFine) const { return AverageSample(4, kind, toFine); }
 
-// Mean over both colours (kind 2) or the first one (kind 0); -1 when nothing was measured.
+// Mean over both colours (kind 2) or the first one (kind 0); -1 when nothing was measured. Industrial 2 of 5 has no
+// wide spaces: what was measured as one for other formats is paper beside the code.
 float LVXOnedRowDecoder::AverageSample(int column, int kind, bool toFine) const {
     if (kind != 0 && kind != 2) return -1;
+    const int firstColumn = kind == 2 && mFormat == BF_INDUSTRIAL_25 ? column + 1 : column;
     float sum = 0;
     int count = 0;
     for (const auto& group : mDecoder->mWidthSamples) {
-        for (int i = column; i <= column + kind / 2; ++i) {
+        for (int i = firstColumn; i <= column + kind / 2; ++i) {
             if (group[i] <= 0) continue;
             sum += group[i];
             ++count;

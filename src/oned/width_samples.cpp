@@ -175,10 +175,13 @@ unsigned MeasureWhatDiffers(LVXOnedDecoderBase& decoder, const QuarterWidths& wi
     return differences;
 }
 
-// Whether enough of the spaces are about as wide as the narrow elements; with small modules fewer are.
-bool AreSpacesRegular(const std::vector<int>& spaces, float average) {
-    const auto isNarrow = [average](int width) { return width >= 0.75f * average && width <= 1.25f * average; };
-    const float leastShare = 0.6f * std::clamp(0.2f * average + 0.2f, 0.2f, 1.0f);
+// Whether enough of the spaces are about as wide as the narrow ones; with small modules fewer are. The bars don't
+// count: blurred narrow bars are thinner than the spaces beside them.
+bool AreSpacesRegular(LVXOnedDecoderBase& decoder, const std::vector<int>& spaces) {
+    float narrow = decoder.GetAverageWidthSample(-1);
+    EstimateWidthByPercentile(decoder, spaces, {30, false, true, -1}, false, narrow);
+    const auto isNarrow = [narrow](int width) { return width >= 0.75f * narrow && width <= 1.25f * narrow; };
+    const float leastShare = 0.6f * std::clamp(0.2f * narrow + 0.2f, 0.2f, 1.0f);
     const auto regular = std::count_if(spaces.begin(), spaces.end(), isNarrow);
     return !spaces.empty() && static_cast<float>(regular) / spaces.size() >= leastShare;
 }
@@ -208,7 +211,7 @@ void LVXOnedDecoderBase::MeasureWidthSamples(bool detailed, unsigned* flags, boo
     }
     if (flags) *flags |= differences;
     if (measureRegularity && regular) {
-        *regular = AreSpacesRegular(widths.Pool(kWholeRow, kSpaces), GetAverageWidthSample(-1)) ? 1 : 0;
+        *regular = AreSpacesRegular(*this, widths.Pool(kWholeRow, kSpaces)) ? 1 : 0;
     }
 }
 

@@ -28,8 +28,13 @@ OVRef<LVX_CodeArea> ZoneOf(const SymbolPicture& picture, uint32_t groups) {
 
 TEST(ReCrop, CodesComeOutUpright) {
     std::mt19937 random(9);
-    for (const auto& [symbology, group] : std::initializer_list<std::pair<const char*, uint32_t>>{
-             {"58", BFG_QR}, {"71", BFG_DATAMATRIX}, {"92", BFG_AZTEC}, {"55", BFG_PDF417}, {"20", BFG_LINEAR}}) {
+    for (const auto& [symbology, group] :
+         std::initializer_list<std::pair<const char*, uint32_t>>{{"58", BFG_QR},
+                                                                 {"58", BFG_QR | BFG_MICRO_QR},
+                                                                 {"71", BFG_DATAMATRIX},
+                                                                 {"92", BFG_AZTEC},
+                                                                 {"55", BFG_PDF417},
+                                                                 {"20", BFG_LINEAR}}) {
         const DrawnSymbol symbol = DrawSymbol({symbology, "UPRIGHT AGAIN 123456", {}});
         for (double degrees : {0.0, 20.0, 90.0, 200.0, 315.0}) {
             for (double perspective : {0.0, 0.12}) {

@@ -43,7 +43,7 @@ struct LVX1DContourLocator::Row {
 
 LVX1DContourLocator::LVX1DContourLocator(OVContourImg* contourImage, uint64_t formats)
     : LVXBarcodeZoneLocatorBase(contourImage, nullptr),
-      mWantsLinear(formats & 0x74813207ff),
+      mWantsLinear(formats & 0x75813207ff),
       mWantsPdf417(formats & (BF_PDF417 | BF_GS1_COMPOSITE)),
       mWantsMicroPdf417(formats & (BF_MICRO_PDF417 | BF_GS1_COMPOSITE)),
       mWantsDataBar(formats & (BF_GS1_DATABAR | BF_GS1_COMPOSITE)) {}

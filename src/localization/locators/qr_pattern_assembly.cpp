@@ -90,6 +90,21 @@ bool HasTimingPatternBetween(const QRPatternInfo& self, const QRPatternInfo& oth
     return false;
 }
 
+float SumOfSides(const QRPatternInfo& pattern) {
+    float sum = 0;
+    for (const OV_LineSegmentEnhanced& edge : pattern.sides) sum += edge.GetRealLength();
+    return sum;
+}
+
+void Link(std::vector<QRPatternInfo>& patterns, int selfIndex, int side, int partnerIndex, int partnerSide, int score) {
+    QRPatternInfo &self = patterns[selfIndex], &partner = patterns[partnerIndex];
+    partner.partners[partnerSide] = selfIndex;
+    self.partners[side] = partnerIndex;
+    partner.firstLinkedSide = partnerSide;
+    self.firstLinkedSide = side;
+    partner.pairingScore = self.pairingScore = score;
+}
+
 // Whether the pixels of a line are mostly runs of one module.
 bool LineLooksLikeModuleRuns(const OVMatrix& binary, const OV_LineSegmentEnhanced& line, float moduleSize) {
     constexpr float kLongestRunShare = 0.4f, kGoodShare = 0.6f;
@@ -300,7 +315,7 @@ int LVXQRLocatorBase::ScorePartnerAlongSide(std::vector<int> candidates, std::ve
     }
     if (partnerIndex == -1) return 0;
 
-    QRPatternInfo& partner = patterns[partnerIndex];
+    const QRPatternInfo& partner = patterns[partnerIndex];
     const int centreAngle = CentreLine(self, partner).GetAngle(360);
     if (AngleBetween(centreAngle, probeAngle) >= kAxisTolerance) return 0;
     if (manyPatterns) {
@@ -312,17 +327,9 @@ int LVXQRLocatorBase::ScorePartnerAlongSide(std::vector<int> candidates, std::ve
         }
     }
     if (partner.kind == QRPatternKind::kMicroQr) return 0;
-    float sideLengths = 0;
-    for (const QRPatternInfo* pattern : {&self, &partner}) {
-        for (const OV_LineSegmentEnhanced& edge : pattern->sides) sideLengths += edge.GetRealLength();
-    }
-    if (sideLengths / 8 * kLeastDistanceInSides > distanceTo(partnerIndex)) return 0;
-
-    partner.partners[facing.side] = selfIndex;
-    self.partners[side] = partnerIndex;
-    partner.firstLinkedSide = facing.side;
-    self.firstLinkedSide = side;
-    partner.pairingScore = self.pairingScore = total;
+    const float meanSide = (SumOfSides(self) + SumOfSides(partner)) / 8;
+    if (meanSide * kLeastDistanceInSides > distanceTo(partnerIndex)) return 0;
+    Link(patterns, selfIndex, side, partnerIndex, facing.side, total);
     return total;
 }
 

@@ -12,7 +12,7 @@ namespace orvane::lvx {
 
 void SetAllowedFromBarcodeFormat(uint64_t formats, BarcodeFormatContainer& container, bool isStatisticsZone) {
     constexpr uint64_t kLinear = BF_ONED | BF_GS1_DATABAR_LIMITED | BF_CODE_32 | BF_PHARMACODE_ONE_TRACK |
-                                 BF_MATRIX_25 | BF_TELEPEN | BF_TELEPEN_NUMERIC;
+                                 BF_MATRIX_25 | BF_TELEPEN | BF_TELEPEN_NUMERIC | BF_NONSTANDARD_BARCODE;
     struct Rule {
         uint64_t formats;
         uint32_t groups;

@@ -173,6 +173,7 @@ bool DataBarClassifier::UpdateCodeArea(LVX_CodeArea& codeArea) {
 }
 
 void DataBarClassifier::ConfirmDataBar(LVX_CodeArea& codeArea) const {
+    constexpr int kWeakPDF417 = 25;  // seen on less than half of one end: chance in a row of this code
     CodeAreaGroupInfo& record = codeArea.dataBar;
     codeArea.moduleSize = MeasureModuleSize();
     record.reversed = mIsReversed;
@@ -185,7 +186,10 @@ void DataBarClassifier::ConfirmDataBar(LVX_CodeArea& codeArea) const {
 
     codeArea.formats.RemoveFormats(BFG_LINEAR | BFG_LINEAR_UNDECIDED | BFG_DATAMATRIX | BFG_QR | BFG_AZTEC |
                                    BFG_MAXICODE | BFG_MICRO_PDF417);
-    if (record.stacked && record.dataBarScore > kSureScore) codeArea.formats.RemoveFormats(BFG_PDF417);
+    const bool hasWeakPDF417 = codeArea.formats.GetConfidence(BFG_PDF417) < kWeakPDF417;
+    if (hasWeakPDF417 || (record.stacked && record.dataBarScore > kSureScore)) {
+        codeArea.formats.RemoveFormats(BFG_PDF417);
+    }
 }
 
 void DataBarClassifier::DescribeRows(const OVQuadEdges& edges, CodeAreaGroupInfo& record) const {

@@ -36,6 +36,10 @@ void ForgetQuietZone(const SegmentInfo& run, RunWidthHistogram& spaces) {
     if (count > 0 && --count == 0) --spaces.total;
 }
 
+// These may print one width of spaces, or of everything. The two widths of MSI look alike when they are small.
+constexpr uint64_t kUniform = BF_TELEPEN | BF_TELEPEN_NUMERIC | BF_MSI_CODE;
+constexpr uint64_t kUniformWhenShort = BF_MATRIX_25 | BF_PHARMACODE_ONE_TRACK;
+
 }  // namespace
 
 OneDScanRecord::OneDScanRecord(const OVMatrix* image, const OV_Quad& quad, bool looseMatching, uint64_t enabledFormats)
@@ -92,6 +96,7 @@ float OneDScanRecord::ProbeForThinPrint() {
     const float estimate = EstimateNarrowWidth(probeLines);
     const bool isThin = estimate > 0 && estimate < kThinPrint;
     if (LengthOf(quad, 3) + LengthOf(quad, 1) >= kLowZone && !isThin && !HasThinSpecks()) return estimate;
+    mIsThinPrint = true;
     for (OV_BinaryImageProbeLine& line : probeLines) line = ProbeBars(image, line, Specks::kKept, kMostBarRuns, true);
     return EstimateNarrowWidth(probeLines);
 }
@@ -132,8 +137,8 @@ void OneDScanRecord::CompareNeighbours() {
 bool OneDScanRecord::MatchesBestLines() const {
     constexpr int kFairPair = 60, kSurePair = 70;
     if (mBestSimilarity >= kFairPair) {
-        const OV_BinaryImageProbeLine between =
-            ProbeBars(image, LineAcrossQuad(quad, (mBestLine + 1.0) / kLines), Specks::kKept, INT_MAX);
+        const OV_BinaryImageProbeLine between = ProbeBars(image, LineAcrossQuad(quad, (mBestLine + 1.0) / kLines),
+                                                          mIsThinPrint ? Specks::kKept : Specks::kFolded, INT_MAX);
         return CompareRuns(between.GetSegmentInfoVector(), probeLines[mBestLine].GetSegmentInfoVector(),
                            CountTolerance(), RunAlignment::kFree) >= kFairPair;
     }
@@ -171,7 +176,7 @@ void OneDScanRecord::TestWindows(const std::vector<const OV_BinaryImageProbeLine
     const std::vector<SegmentInfo>& runs = longest.GetSegmentInfoVector();
     const int lastBar = RunCountOf(longest) - (runs.back().colour == kBarColour ? 1 : 2);
     const int windowCount = MathUtils::round(RunCountOf(longest) / static_cast<float>(kWindow));
-    const bool isTelepen = twoDState == 0 && (enabledFormats & (BF_TELEPEN | BF_TELEPEN_NUMERIC));
+    const bool mayBeUniform = twoDState == 0 && (enabledFormats & kUniform);
     int first = runs[0].colour == kBarColour ? 0 : 1;
     for (int window = 0; window < windowCount; ++window, first += kWindow) {
         if (window == windowCount - 1) first = lastBar - kWindow + 1;
@@ -195,7 +200,7 @@ void OneDScanRecord::TestWindows(const std::vector<const OV_BinaryImageProbeLine
             runCount += lastInside - firstInside + 1;
         }
         barSequenceResult =
-            AnalyzeBarSequence(bars, spaces, runCount, narrowEstimate, this, 0, isTelepen, enableSequenceTest);
+            AnalyzeBarSequence(bars, spaces, runCount, narrowEstimate, this, 0, mayBeUniform, enableSequenceTest);
         if (barSequenceResult == BSV_REFUSED) {
             isOned = false;
             return;
@@ -205,9 +210,6 @@ void OneDScanRecord::TestWindows(const std::vector<const OV_BinaryImageProbeLine
 
 void OneDScanRecord::TestWholeLines(const std::vector<const OV_BinaryImageProbeLine*>& lines, int runCount,
                                     float narrowEstimate, bool enableSequenceTest) {
-    // These may print one width of spaces, or of everything.
-    constexpr uint64_t kUniformWhenShort = BF_MATRIX_25 | BF_PHARMACODE_ONE_TRACK;
-    constexpr uint64_t kUniform = BF_TELEPEN | BF_TELEPEN_NUMERIC;
     constexpr int kShortSequence = 200;
     RunWidthHistogram bars, spaces;
     for (const OV_BinaryImageProbeLine* line : lines) {

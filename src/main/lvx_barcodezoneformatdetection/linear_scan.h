@@ -53,6 +53,7 @@ private:
 
     std::array<int, 4> mSimilarities{};  // of lines k and k + 1
     int mBestSimilarity = -1, mBestLine = -1;
+    bool mIsThinPrint = false;  // specks may be elements
 };
 
 }  // namespace orvane::lvx

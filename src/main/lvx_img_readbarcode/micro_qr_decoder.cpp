@@ -66,14 +66,10 @@ OVRef<FormatInformation> MicroQRBitMatrixParser::readFormatInformation() {
 const QRVersion* MicroQRBitMatrixParser::readVersion() { return VersionOfSize(bitMatrix->height); }
 
 OVRef<OVArray<unsigned char>> MicroQRBitMatrixParser::readCodewords() {
-    const OVRef<FormatInformation> format = readFormatInformation();
-    const QRVersion* version = readVersion();
-    if (!format || !version) return {};
-    const OVRef<BitMatrix> functionPattern = version->buildFunctionPattern();
+    const OVRef<BitMatrix> functionPattern = uncoverData();
     if (!functionPattern) return {};
-
-    unmask();
-    CodewordCollector codewords(version->totalCodewords, FindHalfCodeword(*version, format->level));
+    const QRVersion& version = *readVersion();
+    CodewordCollector codewords(version.totalCodewords, FindHalfCodeword(version, parsedFormatInfo->level));
     codewords.addColumnPairs(*bitMatrix, *functionPattern, kNoTimingColumn);
     return codewords.finish();
 }

@@ -153,20 +153,25 @@ const QRVersion* BitMatrixParser::readVersion() {
     return parsedVersion;
 }
 
-OVRef<OVArray<unsigned char>> BitMatrixParser::readCodewords() {
-    const OVRef<FormatInformation> format = readFormatInformation();
-    const QRVersion* version = readVersion();
-    if (!format || !version) return {};
+OVRef<BitMatrix> BitMatrixParser::uncoverData() {
+    if (!readFormatInformation()) return {};
+    const QRVersion* version = readVersion();  // the format decides between the models
+    if (!version) return {};
     const OVRef<BitMatrix> functionPattern = version->buildFunctionPattern();
-    if (!functionPattern) return {};
+    if (functionPattern) unmask();
+    return functionPattern;
+}
 
-    unmask();
+OVRef<OVArray<unsigned char>> BitMatrixParser::readCodewords() {
+    const OVRef<BitMatrix> functionPattern = uncoverData();
+    if (!functionPattern) return {};
+    const uint32_t totalCodewords = readVersion()->totalCodewords;
     if (model1) {
-        CodewordCollector codewords(version->totalCodewords, {0, false});
+        CodewordCollector codewords(totalCodewords, {0, false});
         AddModel1Groups(*bitMatrix, *functionPattern, codewords);
         return codewords.finish();
     }
-    CodewordCollector codewords(version->totalCodewords, {});
+    CodewordCollector codewords(totalCodewords, {});
     codewords.addColumnPairs(*bitMatrix, *functionPattern, kTimingColumn);
     return codewords.finish();
 }

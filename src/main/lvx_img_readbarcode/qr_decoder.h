@@ -60,6 +60,8 @@ public:
 
 protected:
     int copyBit(int i, int j, int word) const;
+    // Takes the mask away and tells which modules hold no data. Empty without format or version.
+    OVRef<BitMatrix> uncoverData();
 
 private:
     const QRVersion* readVersionInformation();

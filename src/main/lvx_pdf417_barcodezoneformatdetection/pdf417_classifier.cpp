@@ -17,6 +17,11 @@ float MeanModuleSize(const std::vector<PDF417PatternHit>& hits) {
            static_cast<float>(hits.size());
 }
 
+// One row of another stacked code may happen to look like a start or stop pattern.
+bool CoverHalfOfEnd(const std::vector<PDF417PatternHit>& hits) {
+    return std::any_of(hits.begin(), hits.end(), [](const PDF417PatternHit& hit) { return hit.score >= 50; });
+}
+
 }  // namespace
 
 PDF417Classifier::PDF417Classifier(const OVMatrix* image, const LVX_CodeArea& codeArea)
@@ -98,10 +103,9 @@ bool PDF417Classifier::UpdateCodeArea(LVX_CodeArea& codeArea) {
     for (const PDF417PatternHit& hit : mHits) confidence = static_cast<int>(confidence + 0.5 * hit.score);
     formats.AddFormats(BFG_PDF417);
     formats.SetConfidence(BFG_PDF417, static_cast<uint8_t>(confidence));
-    if (hasBothEnds ||
-        (codeArea.linearClassificationState == kMayBeMatrixCode && codeArea.linearRunCount < kRunsOfLongLinearCode)) {
-        formats.RemoveFormats(BFG_LINEAR | BFG_DATABAR);
-    }
+    const bool mayBeLinear = codeArea.linearClassificationState != kMayBeMatrixCode ||
+                             codeArea.linearRunCount >= kRunsOfLongLinearCode || !CoverHalfOfEnd(mHits);
+    if (hasBothEnds || !mayBeLinear) formats.RemoveFormats(BFG_LINEAR | BFG_DATABAR);
     formats.RemoveFormats(BFG_MICRO_PDF417 | BFG_DATAMATRIX | BFG_QR | BFG_AZTEC);
     return true;
 }

@@ -1,7 +1,8 @@
 #include "main/lvx_main/entry/add_on_join.h"
 
-#include <algorithm>
 #include <cstdlib>
+
+#include "oned/add_on_text.h"
 
 namespace orvane::lvx {
 namespace {
@@ -12,14 +13,6 @@ OV_Quad WidenOverAddOn(const OV_Quad& code, const OV_Quad& addOn) {
     const int distance = std::abs(static_cast<int>(end.CalcDistanceToPoint(addOnEnd.GetMidPoint())));
     end.TranslateBasedOnDirection(LSTD_LEFT, distance);
     return OV_Quad(code.GetVertices()[0], end.GetStartPoint(), end.GetEndPoint(), code.GetVertices()[3]);
-}
-
-OVRef<OVArray<unsigned char>> MakeBytesWithoutDash(const std::string& text) {
-    std::string digits = text;
-    std::erase(digits, '-');
-    auto bytes = MakeOVRefOfObject<OVArray<unsigned char>>(static_cast<std::ptrdiff_t>(digits.size()));
-    std::copy(digits.begin(), digits.end(), bytes->data());
-    return bytes;
 }
 
 OVRef<ExtendedDecodeBarcodeObject> CopyExtended(const DecodeBarcodeObject& main, const DecodeBarcodeObject& owner,
@@ -38,8 +31,8 @@ void JoinAddOn(DecodeBarcodeObject& main, const DecodeBarcodeObject& addOn) {
     const OV_Quad whole = WidenOverAddOn(main, addOn);
     main.SetVertices(whole.GetVertices());
     main.SetEdges();
-    main.payload.text += "-" + addOn.payload.text;
-    main.SetBytesRef(MakeBytesWithoutDash(main.payload.text));
+    main.payload.text.append(1, kAddOnSeparator).append(addOn.payload.text);
+    main.SetBytesRef(MakeBytesWithoutSeparator(main.payload.text));
 
     constexpr int kResultItself = 0;
     OVRef<OVSourceImageObject> source = main.GetSourceImageObject();

@@ -5,6 +5,7 @@
 
 #include "localization/candidate_zones_processor.h"
 #include "localization/immediate_decoding.h"
+#include "localization/mode_helpers.h"
 #include "localization/typed_zones_processor.h"
 #include "main/lvx_main/entry/decode_section.h"
 #include "main/lvx_main/entry/linear_result_merge.h"
@@ -57,22 +58,6 @@ OVRef<LVX_DnnModel> CollectModels(LVX_BarcodeReaderTaskSetting& task) {
         }
     }
     return models;
-}
-
-// A format whose results reach their expected count isn't offered to new zones.
-uint64_t GetRemainingFormats(const LVX_BarcodeReaderTaskSetting& task, const SectionOutputStruct& output) {
-    uint64_t remaining = task.GetBarcodeFormatIds();
-    std::vector<uint64_t> found;
-    for (const OVRef<OVRegionObject>& result : output.GetSectionResults(OST_DECODING)) {
-        if (const auto* barcode = dynamic_cast<const DecodeBarcodeObject*>(result.get())) {
-            found.push_back(barcode->payload.format);
-        }
-    }
-    for (uint64_t format : found) {
-        const auto count = std::count(found.begin(), found.end(), format);
-        if (count >= task.FindFormatSpecification(format)->expectedBarcodesCount) remaining &= ~format;
-    }
-    return remaining;
 }
 
 // The images of the page that zones were found on, so that decoding needn't make them again.

@@ -1,0 +1,124 @@
+#include <gtest/gtest.h>
+
+#include <functional>
+
+#include "main/lvx_barcodezoneformatdetection/format_classifier.h"
+#include "settings/barcode_format.h"
+#include "testing/symbol_zone.h"
+
+namespace orvane::lvx {
+namespace {
+
+using namespace orvane::testing;
+
+constexpr uint32_t kLinearFamily = BFG_LINEAR | BFG_PDF417 | BFG_DATABAR;
+
+// What a locator of bars hands over, in any direction and at two pixels a module and more.
+OVRef<LVX_CodeArea> ClassifyPhoto(const DrawnSymbol& symbol, double smallestModule, double largestModule,
+                                  std::mt19937& random) {
+    Look look;
+    look.modulePixels = std::uniform_real_distribution<>(smallestModule, largestModule)(random);
+    look.degrees = std::uniform_real_distribution<>(0, 360)(random);
+    look.blurModules = 0.3;
+    look.noiseSigma = 6;
+    const SymbolZone zone(MakePicture(symbol, look, random), kLinearFamily);
+    constexpr uint64_t kFormats = kPlainLinearFormats | BF_TELEPEN | BF_TELEPEN_NUMERIC | BF_GS1_DATABAR | BF_PDF417;
+    BarcodeFormatClassifier(zone.image.get(), zone.area.get(), kFormats, nullptr)
+        .Classify({}, BarcodeFormatContainer(kLinearFamily));
+    return zone.area;
+}
+
+struct Kind {
+    const char* name;
+    SymbolRequest request;  // its digits are drawn anew for every symbol
+    int barHeight = 40;
+};
+
+using Verdict = std::function<bool(const LVX_CodeArea&)>;
+
+void ExpectNearlyAll(const std::vector<Kind>& kinds, int symbolsOfKind, const Verdict& isRight) {
+    std::mt19937 random(TestSeed(5));
+    int right = 0;
+    std::string wrong;
+    for (const Kind& kind : kinds) {
+        for (int i = 0; i < symbolsOfKind; ++i) {
+            SymbolRequest request = kind.request;
+            const size_t firstDigit = request.data[0] == '[' ? request.data.find(']') : 0;
+            for (size_t k = firstDigit; k < request.data.size(); ++k) {
+                char& c = request.data[k];
+                if (c >= '1' && c <= '9') c = static_cast<char>('1' + random() % 9);
+            }
+            const DrawnSymbol symbol = DrawSymbol(request, kind.barHeight);
+            ASSERT_FALSE(symbol.modules.empty()) << kind.name << ": " << symbol.error;
+            const OVRef<LVX_CodeArea> area = ClassifyPhoto(symbol, 2, 6, random);
+            if (isRight(*area)) {
+                ++right;
+            } else {
+                wrong += std::string("\n") + kind.name + " " + request.data + ": " + area->ToText();
+            }
+        }
+    }
+    EXPECT_GE(right, 0.98 * symbolsOfKind * kinds.size()) << wrong;
+}
+
+// GS1 DataBar may stay possible: some widths look like its finders.
+TEST(SlowClassification, LinearCodes) {
+    ExpectNearlyAll({{"Code 39", {"8", "ORVANE 39", {}}},
+                     {"Code 128", {"20", "Orvane-128", {}}},
+                     {"Code 128, long", {"20", "Orvane-128 with a longer text in it 123456789", {}}},
+                     {"Code 93", {"25", "ORVANE93", {}}},
+                     {"Codabar", {"18", "A1234567B", {}}},
+                     {"ITF", {"3", "12345678", {}}},
+                     {"ITF-14 in its frame", {"89", "1234567891234", {}}},
+                     {"Industrial 2 of 5", {"7", "1234567", {}}},
+                     {"Matrix 2 of 5", {"2", "1234567", {}}},
+                     {"EAN-13", {"13", "591123412345", {}}},
+                     {"EAN-13 with add-on", {"13", "591123412345+12345", {}}},
+                     {"EAN-8", {"13", "1234567", {}}},
+                     {"UPC-A", {"34", "12345678912", {}}},
+                     {"UPC-E", {"37", "023450", {}}},
+                     {"MSI", {"47", "1234567", {}}},
+                     {"Code 11", {"1", "123-456", {}}},
+                     {"Telepen", {"32", "Telepen", {}}},
+                     {"low Code 39", {"8", "ORVANE 39", {}}, 10}},
+                    20, [](const LVX_CodeArea& area) {
+                        return (area.formats.groups & ~uint32_t{BFG_DATABAR}) == BFG_LINEAR && !area.dataBar.confirmed;
+                    });
+}
+
+TEST(SlowClassification, DataBar) {
+    ExpectNearlyAll({{"omnidirectional", {"29", "1234567891234", {}}, 33},
+                     {"truncated", {"29", "1234567891234", {}}, 13},
+                     {"stacked", {"79", "1234567891234", {}}, 13},
+                     {"stacked omnidirectional", {"80", "1234567891234", {}}, 69},
+                     {"expanded", {"31", "[10]ORVANE12345", {}}, 34},
+                     {"expanded stacked", {"81", "[10]ORVANE12345", {}}, 71},
+                     {"expanded stacked in three rows", {"81", "[10]ORVANE1234567", {"--cols=2"}}, 108}},
+                    30, [](const LVX_CodeArea& area) {
+                        return area.formats.HasAnyFormat(BFG_DATABAR) && !area.formats.HasAnyFormat(BFG_PDF417);
+                    });
+}
+
+TEST(SlowClassification, PDF417) {
+    ExpectNearlyAll({{"small", {"55", "Orvane 123456", {}}},
+                     {"four columns", {"55", "Orvane PDF417 with a longer text 123456789", {"--cols=4"}}},
+                     {"eight columns", {"55", std::string("Orvane 123456789 ") + std::string(150, '5'), {"--cols=8"}}}},
+                    40, [](const LVX_CodeArea& area) { return area.formats.IsFormat(BFG_PDF417); });
+}
+
+TEST(SlowClassification, BlocksOfTextAreNoCodes) {
+    constexpr int kBlocks = 200;
+    std::mt19937 random(TestSeed(6));
+    int refused = 0;
+    for (int i = 0; i < kBlocks; ++i) {
+        const int width = 60 + static_cast<int>(random() % 300), height = 40 + static_cast<int>(random() % 130);
+        PageDrawer page(400, 200);
+        page.AddTextBlock({0, 0, 400, 200}, 24, random);
+        const DrawnSymbol text{page.Finish(0, 0, 0, random)(cv::Rect(10, 10, width, height)).clone(), {}};
+        refused += !ClassifyPhoto(text, 1, 1, random)->formats.HasAnyFormat(kLinearFamily);
+    }
+    EXPECT_GE(refused, 0.98 * kBlocks);
+}
+
+}  // namespace
+}  // namespace orvane::lvx

@@ -53,7 +53,8 @@ public:
         }
         if (measure.length < kLeastLengthOfOthers) return;
         out.otherBlobs.push_back(measure);
-        const std::vector<StraightSide> sides = FindStraightSides(mScene.points[contour], hull);
+        const std::vector<StraightSide> sides =
+            FindStraightSides(mScene.points[contour], hull, LeastShareOfSide(mMinDataMatrixRatio));
         if (Wants(kDataMatrix) && !FindSolidCorners(sides, measure.length, mMinDataMatrixRatio).empty()) {
             out.dataMatrixCandidates.push_back(contour);
         }
@@ -115,6 +116,7 @@ void DropNoise(std::vector<Bar>& bars) {
 }  // namespace
 
 void OVContourImg::ClassifyContours(float minDataMatrixRatio) {
+    mMinDataMatrixRatio = minDataMatrixRatio;
     for (auto* blocks : {&linearPdf417Blocks, &smallBlocks, &qrBlocks, &aztecBlocks, &dataBarBlocks, &maxiCodeBlocks}) {
         blocks->clear();
     }

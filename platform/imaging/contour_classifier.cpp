@@ -172,8 +172,9 @@ void LVXContourClassifier::RejudgeDataMatrix(int contour, CodeConnBlock& block) 
     const ContourMeasure measure = MeasureContour(scene, contour, hull);
     SolidCorner arms;
     JudgedCorner best;
-    for (const SolidCorner& corner :
-         FindSolidCorners(FindStraightSides(scene.points[contour], hull), measure.length, 0)) {
+    const float minRatio = mImage->GetMinDataMatrixRatio();
+    const std::vector<StraightSide> sides = FindStraightSides(scene.points[contour], hull, LeastShareOfSide(minRatio));
+    for (const SolidCorner& corner : FindSolidCorners(sides, measure.length, minRatio)) {
         const JudgedCorner judged = JudgeCorner(scene.binary, corner);
         if (judged.score <= best.score) continue;
         best = judged;

@@ -182,8 +182,9 @@ RealPoint StraightSide::Direction() const {
     return length == 0 ? RealPoint(1, 0) : RealPoint((end.x - start.x) / length, (end.y - start.y) / length);
 }
 
-std::vector<StraightSide> FindStraightSides(ContourPoints outline, const std::vector<int32_t>& hull) {
-    constexpr double kLeastLength = 6, kLeastShareOfLongest = 0.2;
+std::vector<StraightSide> FindStraightSides(ContourPoints outline, const std::vector<int32_t>& hull,
+                                            double leastShareOfLongest) {
+    constexpr double kLeastLength = 6;
     std::vector<StraightSide> sides;
     if (hull.size() < 3) return sides;
 
@@ -203,7 +204,7 @@ std::vector<StraightSide> FindStraightSides(ContourPoints outline, const std::ve
     double longest = 0;
     for (std::size_t i = 0; i < places.size(); ++i) longest = std::max(longest, lengthFrom(i));
     for (std::size_t i = 0; i < places.size(); ++i) {
-        if (lengthFrom(i) < std::max(kLeastLength, kLeastShareOfLongest * longest)) continue;
+        if (lengthFrom(i) < std::max(kLeastLength, leastShareOfLongest * longest)) continue;
         sides.push_back(FitSide(outline, places[i], places[(i + 1) % places.size()]));
     }
     return sides;

@@ -7,6 +7,13 @@
 namespace orvane {
 namespace {
 
+constexpr double kUsualShortArm = 0.2;
+
+double LeastShareOfShortArm(float minRatio) {
+    constexpr double kRatioTolerance = 0.8;
+    return minRatio > 0 ? kRatioTolerance * minRatio : kUsualShortArm;
+}
+
 bool CrossSides(const StraightSide& a, const StraightSide& b, RealPoint& crossing) {
     const RealPoint u = a.Direction(), v = b.Direction();
     const double determinant = u.x * v.y - u.y * v.x;
@@ -37,13 +44,17 @@ std::vector<StraightSide> JoinStraightPieces(std::vector<StraightSide> sides) {
 
 }  // namespace
 
+double LeastShareOfSide(float minRatio) { return std::min(kUsualShortArm, LeastShareOfShortArm(minRatio)); }
+
 std::vector<SolidCorner> FindSolidCorners(const std::vector<StraightSide>& pieces, double blobLength, float minRatio) {
-    constexpr double kLeastContact = 0.62, kLargestCosine = 0.5, kLeastBlobLength = 14;
-    constexpr double kLeastLongArm = 0.6, kLeastShortArm = 0.2, kRatioTolerance = 0.8;
+    // Pixels of a slanted side leave half of a short line's places untouched.
+    constexpr double kLeastContact = 0.48;
+    constexpr double kLargestCosine = 0.5, kLeastBlobLength = 14;
+    constexpr double kLeastLongArm = 0.6;
     std::vector<SolidCorner> corners;
     const std::vector<StraightSide> sides = JoinStraightPieces(pieces);
     if (blobLength < kLeastBlobLength || sides.size() < 2) return corners;
-    const double leastShortArm = minRatio > 0 ? kRatioTolerance * minRatio : kLeastShortArm;
+    const double leastShortArm = LeastShareOfShortArm(minRatio);
     for (std::size_t i = 0; i < sides.size(); ++i) {
         const StraightSide &first = sides[i], &second = sides[(i + 1) % sides.size()];
         if (first.contact < kLeastContact || second.contact < kLeastContact) continue;

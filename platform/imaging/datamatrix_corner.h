@@ -6,12 +6,17 @@
 
 namespace orvane __attribute__((visibility("default"))) {
 
-// Two solid sides that meet: the L of a DataMatrix, but also corners of finder squares and letters.
-struct SolidCorner {
-    RealPoint firstEnd, corner, secondEnd;  // clockwise around the blob
-};
+    // Two solid sides that meet: the L of a DataMatrix, but also corners of finder squares and letters.
+    struct SolidCorner {
+        RealPoint firstEnd, corner, secondEnd;  // clockwise around the blob
+    };
 
-// `blobLength` is the longer side of the blob's rectangle, `minRatio` the smallest share of rows to columns wanted.
-std::vector<SolidCorner> FindSolidCorners(const std::vector<StraightSide>& sides, double blobLength, float minRatio);
+    // Shorter sides, as a share of the longest, can't belong to an L. `minRatio` is the smallest share of rows to
+    // columns wanted, 0 the usual one.
+    double LeastShareOfSide(float minRatio);
 
-}  // namespace orvane
+    // `blobLength` is the longer side of the blob's rectangle.
+    std::vector<SolidCorner> FindSolidCorners(const std::vector<StraightSide>& sides, double blobLength,
+                                              float minRatio);
+
+}  // namespace )

@@ -8,6 +8,7 @@
 #include "decode/unit_binarization.h"
 #include "oned/oned_decoder.h"
 #include "pipeline/code_area_helpers.h"
+#include "platform/base/mathutils.h"
 #include "settings/barcode_format.h"
 #include "settings/mode_values.h"
 
@@ -15,6 +16,8 @@ namespace orvane::lvx {
 namespace {
 
 using Records = std::vector<FormatDecodeStat>;
+
+int BestConfidenceOf(const FormatDecodeStat& record) { return std::max(record.confidences[0], record.confidences[1]); }
 
 // Blocks have to be wider than a module. -1 when there is no key at all.
 int ChooseBlockPower(const std::vector<int>& powers, float moduleSize) {
@@ -70,6 +73,19 @@ bool ScanFormats(const PreparedMode& mode, OVRef<OVMatrix> binary, uint64_t form
 
 }  // namespace
 
+void BlendWithEarlierRecords(const std::vector<FormatDecodeStat>& earlier, std::vector<FormatDecodeStat>& records) {
+    constexpr float kNewShare = 0.8f, kNewShareOfEanUpc = 0.2f;
+    for (FormatDecodeStat& record : records) {
+        int& better = record.confidences[record.confidences[0] < record.confidences[1] ? 1 : 0];
+        if (better < 0) continue;
+        const float newShare = record.format & kEanUpcFormats ? kNewShareOfEanUpc : kNewShare;
+        for (const FormatDecodeStat& known : earlier) {
+            if (!(record.format & known.format)) continue;
+            better = MathUtils::truncate(BestConfidenceOf(known) * (1 - newShare) + better * newShare);
+        }
+    }
+}
+
 bool JudgeOnedPossibleFormats(const PreparedMode& mode, UnitBuildingState& state, uint64_t formats) {
     if (!HasBars(mode.codeArea)) return true;
     const int deblurMode = mode.setting.GetMode();
@@ -80,11 +96,14 @@ bool JudgeOnedPossibleFormats(const PreparedMode& mode, UnitBuildingState& state
 
     const BarCountProfile& profile = state.barCounts[key.value];
     if (deblurMode != DM_SMOOTHING && SameBarCountProfiles(state.lastJudged, profile, mode.codeArea)) return true;
+    Records& earlier = mode.codeArea.linearDecodeRecords;
+    if (state.lastJudged.lineCount != 0) earlier.clear();
     Records records;
     if (!ScanFormats(mode, binary, formats, records)) return false;
     SplitEanUpc(records);
+    BlendWithEarlierRecords(earlier, records);
     std::stable_sort(records.begin(), records.end(), CompareLinearRecords);
-    mode.codeArea.linearDecodeRecords = std::move(records);
+    earlier = std::move(records);
     state.lastJudged = profile;
     return true;
 }

@@ -18,15 +18,15 @@ public:
     bool IsFull() const { return mCount == int(mColumns.size()); }
     bool IsEmpty() const { return mCount == 0; }
     void Add(int column) {
-        if (!IsFull()) mColumns[mCount++] = column;
+        if (IsFull()) return;
+        int place = mCount++;
+        for (; place > 0 && mColumns[place - 1] > column; --place) mColumns[place] = mColumns[place - 1];
+        mColumns[place] = column;
     }
-    int Median() {
-        std::sort(mColumns.begin(), mColumns.begin() + mCount);
-        return mColumns[mCount / 2];
-    }
+    int Median() const { return mColumns[mCount / 2]; }
 
 private:
-    std::array<int, 5> mColumns{};
+    std::array<int, 5> mColumns{};  // ascending
     int mCount = 0;
 };
 

@@ -80,6 +80,25 @@ TEST(QrContourLocator, TellsQrFromMicroQr) {
     }
 }
 
+// With no more than one quiet zone between them, their patterns stand like those of larger QR Codes.
+TEST(QrContourLocator, KeepsMicroQrCodesOfASheetApart) {
+    constexpr int kCodes = 5, kSide = 13, kQuietZone = 2, kPitch = kSide + kQuietZone;
+    DrawnSymbol sheet{cv::Mat(kCodes * kPitch, kCodes * kPitch, CV_8U, cv::Scalar(255)), ""};
+    for (int i = 0; i < kCodes * kCodes; ++i) {
+        const int column = i / kCodes, row = i % kCodes;
+        const DrawnSymbol symbol =
+            testing::DrawSymbol({"97", std::to_string(column) + std::to_string(row), {"--vers=2"}});
+        ASSERT_EQ(symbol.modules.cols, kSide) << symbol.error;
+        symbol.modules.copyTo(sheet.modules({column * kPitch, row * kPitch, kSide, kSide}));
+    }
+    const Zones zones = LocateQr(testing::DrawExactly(sheet, 4, 24));
+    EXPECT_EQ(zones.size(), kCodes * kCodes);
+    for (const auto& zone : zones) {
+        EXPECT_EQ(zone->formats.groups, BFG_MICRO_QR);
+        EXPECT_LE(zone->GetVertices()[0].DistanceTo(zone->GetVertices()[1]), 4 * kSide);
+    }
+}
+
 TEST(QrContourLocator, InfersTheCornerOfAMissingFinder) {
     const DrawnSymbol whole = DrawQr(5);
     const int side = whole.modules.cols;

@@ -225,8 +225,6 @@ int LVXQRLocatorBase::SupplementPatternForType3(std::vector<QRPatternInfo>& patt
         if (pattern.used) continue;
         pattern.used = true;
         ++made;
-        if (AddWholeMicroQr(pattern, areas)) continue;
-
         const bool seesTimingPattern = pattern.timingProbes[0].count >= 1 || pattern.timingProbes[1].count >= 1;
         // The modules of a Micro QR code may look like the timing pattern of a QR Code.
         const int microQrCorner = pattern.FindMicroQrCorner();

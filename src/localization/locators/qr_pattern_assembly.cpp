@@ -484,9 +484,15 @@ void LVXQRLocatorBase::AssembleQRPatterns(std::vector<QRPatternInfo>& patterns, 
         }
     }
     OVLog::m_instance.WriteTextLog(9, "patternSize %d, AssembledQRPatternIndexs size %d", patternCount, codes);
-    if (patternCount == 3 * codes) return;
-    const int pairs = SupplementPatternForType1(patterns, areas);
-    if (patternCount - 2 * pairs != 3 * codes) SupplementPatternForType3(patterns, areas);
+
+    // On sheets of Micro QR codes two neighbours look like the patterns of one QR Code.
+    for (QRPatternInfo& pattern : patterns) pattern.used = pattern.used || AddWholeMicroQr(pattern, areas);
+    const auto isAnyLeft = [&patterns] {
+        return std::any_of(patterns.begin(), patterns.end(),
+                           [](const QRPatternInfo& pattern) { return !pattern.used; });
+    };
+    if (isAnyLeft()) SupplementPatternForType1(patterns, areas);
+    if (isAnyLeft()) SupplementPatternForType3(patterns, areas);
 }
 
 }  // namespace orvane::lvx

@@ -1,0 +1,247 @@
+#include <gtest/gtest.h>
+#include <json/json.h>
+
+#include <algorithm>
+#include <sstream>
+#include <string>
+#include <vector>
+
+#include "matrix/datamatrix/dm_bit_matrix_parser.h"
+#include "testing/module_matrix.h"
+#include "testing/page_reader.h"
+#include "testing/symbol_picture.h"
+
+namespace orvane::testing {
+namespace {
+
+// The usual settings, with one more line for DataMatrix and PDF417.
+std::string MakeSettings(const std::string& key, const Json::Value& value) {
+    Json::Value settings;
+    std::istringstream(MakeUsualSettings(4)) >> settings;
+    Json::Value specification;
+    specification["Name"] = "MatrixCodes";
+    for (const char* format : {"BF_DATAMATRIX", "BF_PDF417"}) specification["BarcodeFormatIds"].append(format);
+    specification[key] = value;
+    settings["BarcodeFormatSpecificationOptions"].append(specification);
+    for (Json::Value& task : settings["BarcodeReaderTaskSettingOptions"]) {
+        task["BarcodeFormatSpecificationNameArray"].append("MatrixCodes");
+    }
+    return settings.toStyledString();
+}
+
+std::string ReadOnly(PageReader& reader, const cv::Mat& picture) {
+    const std::vector<ReadCode> codes = reader.Read(picture);
+    return codes.empty() ? "(nothing)" : codes.size() > 1 ? "(several codes)" : codes[0].text;
+}
+
+double PickAngle(std::mt19937& random) { return std::uniform_real_distribution<double>(0, 360)(random); }
+
+std::string LettersOf(int count, std::mt19937& random) {
+    std::string text;
+    for (int i = 0; i < count; ++i) text += char('A' + random() % 26);
+    return text;
+}
+
+struct Content {
+    const char* name;
+    SymbolRequest request;
+    std::string text;
+    bool mirrored = false;
+};
+
+void ExpectContents(const std::vector<Content>& contents, std::mt19937& random) {
+    PageReader reader(4);
+    for (const Content& c : contents) {
+        const DrawnSymbol symbol = DrawSymbol(c.request);
+        ASSERT_FALSE(symbol.modules.empty()) << c.name << ": " << symbol.error;
+        const Look look{.degrees = PickAngle(random), .mirrored = c.mirrored};
+        EXPECT_EQ(ReadOnly(reader, MakePicture(symbol, look, random).image), c.text)
+            << c.name << " at " << look.degrees;
+    }
+}
+
+const std::string kUmlauts = "äöüßéèêë", kEscapedUmlauts = "\\xE4\\xF6\\xFC\\xDF\\xE9\\xE8\\xEA\\xEB";
+
+TEST(MatrixReading, DataMatrixOfEveryEncodation) {
+    std::mt19937 random(TestSeed(6));
+    const std::string upper = "LOREM IPSUM DOLOR SIT AMET 12 A", lower = "lorem ipsum dolor sit amet 34 b";
+    ExpectContents(
+        {
+            {"digits", {"71", "1234567890", {}}, "1234567890"},
+            {"C40", {"71", upper, {}}, upper},
+            {"text", {"71", lower, {}}, lower},
+            {"X12", {"71", "ABC>ABC*ABC>DEF*GHI>JKL\\r", {"--esc"}}, "ABC>ABC*ABC>DEF*GHI>JKL\r"},
+            {"EDIFACT", {"71", ".A.C1.3.X.X2..Q.W,/+.", {}}, ".A.C1.3.X.X2..Q.W,/+."},
+            {"base 256", {"71", kEscapedUmlauts, {"--esc", "--binary"}}, kUmlauts},
+            {"GS1",
+             {"71", "[10]AB[21]7", {"--gs1"}},
+             "\x1D"
+             "10AB\x1D"
+             "217"},
+            {"macro",
+             {"71", "[)>\\R06\\GABC\\R\\E", {"--esc"}},
+             "[)>\x1E"
+             "06\x1D"
+             "ABC\x1E\x04"},
+            {"two character sets", {"71", "αβγ", {"--eci=9", "--seg1=7,жщю"}}, "αβγжщю"},
+            {"structured append", {"71", "PART ONE", {"--structapp=1,2"}}, "PART ONE"},
+            {"mirrored", {"71", "seen through the glass", {}}, "seen through the glass", true},
+            {"mirrored rectangle", {"71", "seen through", {"--vers=40"}}, "seen through", true},
+        },
+        random);
+}
+
+TEST(MatrixReading, Pdf417OfEveryCompactionAndShape) {
+    std::mt19937 random(TestSeed(6));
+    const std::string digits(50, '7'), text = "Text; of 3 tables", longText = LettersOf(250, random);
+    ExpectContents(
+        {
+            {"digits", {"55", digits, {}}, digits},
+            {"bytes", {"55", kEscapedUmlauts, {"--esc", "--binary"}}, kUmlauts},
+            {"two character sets", {"55", "αβγ", {"--eci=9", "--seg1=7,жщю"}}, "αβγжщю"},
+            {"macro", {"55", "last part", {"--structapp=2,2,017053"}}, "last part"},
+            {"one column", {"55", text, {"--cols=1", "--secure=0"}}, text},
+            {"thirty columns", {"55", longText, {"--cols=30", "--secure=3"}}, longText},
+            {"most check words", {"55", text, {"--cols=12", "--secure=8"}}, text},
+        },
+        random);
+}
+
+// The sizes that lie far from a square are read on demand.
+void ExpectDataMatrixSizes(const std::vector<int>& versions) {
+    std::mt19937 random(TestSeed(6));
+    Json::Value options;
+    options.append("DMS_ALL");
+    PageReader reader(MakeSettings("DataMatrixSizeOptions", options));
+    for (const int version : versions) {
+        const std::string text = LettersOf(3, random);  // fits the smallest
+        const DrawnSymbol symbol = DrawSymbol({"71", text, {"--vers=" + std::to_string(version)}});
+        const Look look{.degrees = PickAngle(random)};
+        EXPECT_EQ(ReadOnly(reader, MakePicture(symbol, look, random).image), text)
+            << symbol.modules.rows << " x " << symbol.modules.cols << " at " << look.degrees;
+    }
+}
+
+TEST(MatrixReading, LongDataMatrixCodes) { ExpectDataMatrixSizes({30, 31, 34, 36, 37, 38, 48}); }
+
+TEST(SlowMatrixReading, DataMatrixOfEverySize) {
+    std::vector<int> versions;
+    for (int version = 1; version <= 48; ++version) versions.push_back(version);
+    ExpectDataMatrixSizes(versions);
+}
+
+std::vector<unsigned char> CodewordsOf(const DrawnSymbol& symbol) {
+    matrixcore::datamatrix::BitMatrixParser parser(ToBitMatrix(symbol));
+    if (!parser.prepare()) return {};
+    const OVRef<OVArray<unsigned char>> codewords = parser.readCodewords();
+    return {codewords->data(), codewords->data() + codewords->size()};
+}
+
+// Flips one module in each of so many codewords.
+void DamageDataMatrix(DrawnSymbol& symbol, int count, std::mt19937& random) {
+    const std::vector<unsigned char> clean = CodewordsOf(symbol);
+    for (int damaged = 0; damaged < count;) {
+        const int y = 1 + int(random() % (symbol.modules.rows - 2)), x = 1 + int(random() % (symbol.modules.cols - 2));
+        uint8_t& module = symbol.modules.at<uint8_t>(y, x);
+        module = uint8_t(~module);
+        const std::vector<unsigned char> now = CodewordsOf(symbol);
+        int differing = 0;
+        for (size_t i = 0; i < clean.size(); ++i) differing += now[i] != clean[i];
+        if (differing > damaged) {
+            damaged = differing;
+        } else {
+            module = uint8_t(~module);
+        }
+    }
+}
+
+// Puts the codeword beside it in the place of so many codewords.
+void DamagePdf417(DrawnSymbol& symbol, int columns, int count, std::mt19937& random) {
+    constexpr int kModules = 17, kFirstColumn = 2;  // behind the start pattern and the row indicator
+    const cv::Mat clean = symbol.modules.clone();
+    int rowHeight = 1;
+    while (cv::norm(clean.row(0), clean.row(rowHeight), cv::NORM_INF) == 0) ++rowHeight;
+    std::vector<int> places;
+    for (int i = 1; i < clean.rows / rowHeight * columns; ++i) places.push_back(i);
+    std::shuffle(places.begin(), places.end(), random);
+    for (size_t i = 0; i < places.size() && count > 0; ++i) {
+        const auto cellOf = [&](int column) {
+            return cv::Rect(kModules * (kFirstColumn + column), places[i] / columns * rowHeight, kModules, rowHeight);
+        };
+        const cv::Rect own = cellOf(places[i] % columns), other = cellOf((places[i] + 1) % columns);
+        if (cv::norm(clean(own), clean(other), cv::NORM_INF) == 0) continue;
+        clean(other).copyTo(symbol.modules(own));
+        --count;
+    }
+}
+
+// A symbol that used up its check words is trusted too little to be told by the usual settings.
+TEST(MatrixReading, MendsWhatTheCheckWordsCarry) {
+    std::mt19937 random(TestSeed(6));
+    PageReader reader(MakeSettings("MinResultConfidence", 0));
+    const std::string text = "the quick brown fox jumps";
+    for (const auto& [version, checkWords] : {std::pair{8, 24}, {11, 42}, {43, 38}}) {
+        DrawnSymbol symbol = DrawSymbol({"71", text, {"--vers=" + std::to_string(version)}});
+        DamageDataMatrix(symbol, checkWords / 2, random);
+        const Look look{.degrees = PickAngle(random)};
+        EXPECT_EQ(ReadOnly(reader, MakePicture(symbol, look, random).image), text) << "DataMatrix " << version;
+    }
+    for (const int level : {2, 4, 6}) {
+        constexpr int kColumns = 5;
+        DrawnSymbol symbol = DrawSymbol({"55", text, {"--cols=5", "--secure=" + std::to_string(level)}});
+        DamagePdf417(symbol, kColumns, 1 << level, random);
+        const Look look{.degrees = PickAngle(random)};
+        EXPECT_EQ(ReadOnly(reader, MakePicture(symbol, look, random).image), text) << "PDF417 of level " << level;
+    }
+}
+
+TEST(MatrixReading, Pdf417WithOneSideCutOff) {
+    std::mt19937 random(TestSeed(6));
+    PageReader reader(4);
+    const std::string text = "only one side of it";
+    const cv::Mat whole = MakePicture(DrawSymbol({"55", text, {"--secure=5", "--cols=6"}}), {}, random).image;
+    const int lost = whole.cols / 4;
+    EXPECT_EQ(ReadOnly(reader, whole.colRange(0, whole.cols - lost).clone()), text);
+    EXPECT_EQ(ReadOnly(reader, whole.colRange(lost, whole.cols).clone()), text);
+}
+
+TEST(MatrixReading, APageWithOneCodeOfEachKind) {
+    struct Kind {
+        const char* format;
+        SymbolRequest request;
+        double modulePixels;
+    };
+    std::vector<Kind> kinds{
+        {"DATAMATRIX", {"71", "data matrix", {}}, 5},
+        {"DATAMATRIX", {"71", "a rectangle", {"--vers=30"}}, 4},
+        {"PDF417", {"55", "rows of codewords", {}}, 3},
+        {"AZTEC", {"92", "round its centre", {}}, 5},
+        {"QR_CODE", {"58", "three corners", {}}, 5},
+        {"MICRO_QR", {"97", "12345", {}}, 6},
+        {"CODE_128", {"20", "Code 128", {}}, 2},
+        {"CODE_93", {"25", "CODE93", {}}, 2.5},
+        {"ITF", {"3", "12345678", {}}, 2.5},
+    };
+    constexpr int kCell = 420, kColumns = 3;
+    std::mt19937 random(TestSeed(6));
+    std::shuffle(kinds.begin(), kinds.end(), random);
+    PageDrawer page(kColumns * kCell, int(kinds.size()) / kColumns * kCell);
+    for (int i = 0; i < int(kinds.size()); ++i) {
+        const Look look{.modulePixels = kinds[i].modulePixels, .degrees = PickAngle(random)};
+        const cv::Point2f centre((i % kColumns + 0.5f) * kCell, (i / kColumns + 0.5f) * kCell);
+        page.Add(DrawSymbol(kinds[i].request), look, centre, random);
+    }
+    const std::vector<ReadCode> codes = PageReader(4).Read(page.Finish(0.7, 0.2, 3, random));
+    EXPECT_EQ(codes.size(), kinds.size());
+    for (const Kind& kind : kinds) {
+        EXPECT_EQ(std::count_if(codes.begin(), codes.end(),
+                                [&](const ReadCode& code) {
+                                    return code.format == kind.format && code.text == kind.request.data;
+                                }),
+                  1)
+            << kind.request.data;
+    }
+}
+
+}  // namespace
+}  // namespace orvane::testing

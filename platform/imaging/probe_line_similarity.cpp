@@ -20,13 +20,30 @@ double PixelSizeOf(const Runs& runs) {
     return pixels > 0 ? static_cast<double>(finer) / static_cast<double>(pixels) : 0.0;
 }
 
-double EndOf(const SegmentInfo& run) { return static_cast<double>(run.finerStart) + run.finerLength; }
+// Where each run ends, in finer units from the start of the first one. Counted in steps along the line: its list of
+// pixels holds more where bars touch at their corners.
+std::vector<double> EndsOf(const Runs& runs) {
+    const auto stepsTo = [&](const SegmentInfo& run) {
+        return std::max(std::abs(run.endX - runs.front().startX), std::abs(run.endY - runs.front().startY)) + 1;
+    };
+    double finer = 0;
+    for (const SegmentInfo& run : runs) finer += run.finerLength;
+    std::vector<double> ends;
+    ends.reserve(runs.size());
+    for (const SegmentInfo& run : runs) ends.push_back(finer * stepsTo(run) / stepsTo(runs.back()));
+    return ends;
+}
 
 // Walks two lists of runs in step and judges how well their lengths and places agree.
 class RunComparison {
 public:
     RunComparison(const Runs& a, const Runs& b, float widthTolerance)
-        : mA(a), mB(b), mWidthTolerance(widthTolerance), mPixel(std::max(PixelSizeOf(a), PixelSizeOf(b))) {}
+        : mA(a),
+          mB(b),
+          mEndsA(EndsOf(a)),
+          mEndsB(EndsOf(b)),
+          mWidthTolerance(widthTolerance),
+          mPixel(std::max(PixelSizeOf(a), PixelSizeOf(b))) {}
 
     // With a shift above 0 the first runs of `a` have no partner, below 0 those of `b`.
     double Compare(int shift, bool endsMustMeet) const {
@@ -35,7 +52,7 @@ public:
         std::size_t unmatched = i + j;
         double credit = 0;
         int pairs = 0;
-        double offset = EndOf(mB[j]) - EndOf(mA[i]);  // of the second line's runs against the first's
+        double offset = mEndsB[j] - mEndsA[i];  // of the second line's runs against the first's
         while (i < mA.size() && j < mB.size()) {
             const double a = mA[i].finerLength, b = mB[j].finerLength;
             double best = CreditOf(a, b);
@@ -45,22 +62,22 @@ public:
                 TryJoined(mA, i, speck, b, best, usedA, usedB);
                 TryJoined(mB, j, speck, a, best, usedB, usedA);
             }
-            const double lag = EndOf(mB[j + usedB - 1]) - EndOf(mA[i + usedA - 1]) - offset;
+            const double lag = mEndsB[j + usedB - 1] - mEndsA[i + usedA - 1] - offset;
             best = std::min(best, CreditOfPlace(lag, std::min(a, b)));
             if (best >= kPoorCredit) {
                 constexpr double kFollowedShare = 0.2;  // perspective moves the runs little by little
                 offset += kFollowedShare * lag;
             } else if (usedA + usedB == 2) {
                 best = 0;
-                if (lag > 0 && IsCloserBehindNext(mA, i, lag)) usedA = 3;
-                if (lag < 0 && IsCloserBehindNext(mB, j, -lag)) usedB = 3;
+                if (lag > 0 && IsCloserBehindNext(mEndsA, i, lag)) usedA = 3;
+                if (lag < 0 && IsCloserBehindNext(mEndsB, j, -lag)) usedB = 3;
             }
             credit += best;
             pairs += usedA + usedB > 2 ? 2 : 1;
             i += usedA;
             j += usedB;
         }
-        if (endsMustMeet && (i != mA.size() || j != mB.size())) return 0;
+        if (endsMustMeet && !(IsAtMostPaper(mA, i, mA.size()) && IsAtMostPaper(mB, j, mB.size()))) return 0;
         unmatched += mA.size() - i + mB.size() - j;
 
         // A tenth of the runs may be cut off by the ends of the lines.
@@ -69,7 +86,16 @@ public:
         return 100 * credit / pairs * (1 - std::max(0.0, share - kFreeShare) / (1 - kFreeShare));
     }
 
+    // Lines that start on the code's border differ by a sliver of paper at most.
+    bool StartsMeet(int shift) const {
+        return IsAtMostPaper(mA, 0, std::max(shift, 0)) && IsAtMostPaper(mB, 0, std::max(-shift, 0));
+    }
+
 private:
+    static bool IsAtMostPaper(const Runs& runs, std::size_t first, std::size_t end) {
+        return first == end || (first + 1 == end && runs[first].colour == 0);
+    }
+
     static constexpr double kPoorCredit = 0.5;
     static constexpr double kSpeckShare = 0.5;
 
@@ -89,8 +115,8 @@ private:
     }
 
     // The other line may lack a bar or a space: it goes on where the run after the next one ends.
-    static bool IsCloserBehindNext(const Runs& runs, std::size_t i, double lag) {
-        return i + 2 < runs.size() && std::abs(lag - (EndOf(runs[i + 2]) - EndOf(runs[i]))) < lag;
+    static bool IsCloserBehindNext(const std::vector<double>& ends, std::size_t i, double lag) {
+        return i + 2 < ends.size() && std::abs(lag - (ends[i + 2] - ends[i])) < lag;
     }
 
     // A speck may have cut the run at `i` into three.
@@ -108,6 +134,7 @@ private:
 
     const Runs& mA;
     const Runs& mB;
+    std::vector<double> mEndsA, mEndsB;
     double mWidthTolerance;
     double mPixel;
 };
@@ -123,9 +150,10 @@ int OV_BinaryImageProbeLine::GetSimilarityScoreForSegmet(const SegmentVec& runsA
     if (fewer < 2) return fewer == more && runsA[0].colour == runsB[0].colour ? 100 : 0;
 
     const RunComparison comparison(runsA, runsB, widthTolerance);
-    const int farthestShift = alignStart ? 0 : mode == 2 ? 2 : 8;
+    const int farthestShift = alignStart ? 1 : mode == 2 ? 2 : 8;
     double best = 0;
     for (int shift = -farthestShift; shift <= farthestShift; ++shift) {
+        if (alignStart && !comparison.StartsMeet(shift)) continue;
         best = std::max(best, comparison.Compare(shift, mode == 1));
     }
     return MathUtils::round(static_cast<float>(best));

@@ -209,6 +209,26 @@ TEST(ProbeLine, LinesOfTextAreNotAlike) {
     }
 }
 
+// A line may begin or end on the pixel beside the code's border.
+TEST(ProbeLine, EndsOnTheBorderMeetBesideASliverOfPaper) {
+    const OVRef<OVMatrix> image = BinaryImage({
+        "###..#...##.####.#..",
+        "###..#...##.####.##.",
+        ".##..#...##.####.##.",
+        "......##..##.####.##",
+    });
+    const auto runsOf = [&](int row, int last) {
+        return Probe({image.get(), {0, row}, {last, row}}, 0).GetSegmentInfoVector();
+    };
+    const auto score = [](const Probe::SegmentVec& a, const Probe::SegmentVec& b, int mode, bool alignStart) {
+        return Probe::GetSimilarityScoreForSegmet(a, b, a, b, 0.25f, 0.2f, mode, alignStart, false);
+    };
+    constexpr int kEndsMeet = 1;
+    EXPECT_GE(score(runsOf(0, 17), runsOf(1, 19), kEndsMeet, false), 80);
+    EXPECT_GE(score(runsOf(1, 18), runsOf(2, 18), 0, true), 80);
+    EXPECT_LT(score(runsOf(1, 18), runsOf(3, 19), 0, true), 60);
+}
+
 TEST(ProbeLine, FewRunsAreAlikeOnlyInNumberAndColour) {
     const OVRef<OVMatrix> image = BinaryImage({"#.#.#.#.#.", ".........."});
     const auto runsOf = [&](int row) { return Probe({image.get(), {0, row}, {9, row}}, 0).GetSegmentInfoVector(); };

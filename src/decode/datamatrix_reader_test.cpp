@@ -89,6 +89,24 @@ TEST(DataMatrixReader, ReadsSquaresAndRectanglesAlsoMirrored) {
     }
 }
 
+TEST(DataMatrixReader, TellsRegionsAndTrustsSmallSymbolsMore) {
+    std::mt19937 random(TestSeed(3));
+    struct Case {
+        int version, regionRows, regionColumns, regions, confidence;
+    };
+    for (const Case& c : std::vector<Case>{{1, 8, 8, 1, 100}, {24, 22, 22, 36, 82}, {30, 14, 22, 2, 96}}) {
+        const Reading reading =
+            Read(Draw(c.version, RandomText(c.version, random), {.modulePixels = 5}, random), 0, random);
+        ASSERT_TRUE(reading.result && !reading.result->isDecodeInfoOnly()) << c.version;
+        const auto& details = reading.result->dataMatrixDetails;
+        EXPECT_EQ(details.dataRegionRows, c.regionRows) << c.version;
+        EXPECT_EQ(details.dataRegionColumns, c.regionColumns) << c.version;
+        EXPECT_EQ(details.dataRegionNumber, c.regions) << c.version;
+        EXPECT_EQ(reading.result->errorCorrectionLevel, 5) << c.version;
+        EXPECT_NEAR(reading.result->getConfidence(), c.confidence, 2) << c.version;
+    }
+}
+
 // Each data region lies a little off the common grid.
 cv::Mat Bulge(const cv::Mat& flat, float strength) {
     cv::Mat x(flat.size(), CV_32F), y(flat.size(), CV_32F), bent;

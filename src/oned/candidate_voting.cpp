@@ -60,19 +60,25 @@ public:
         }
     }
 
-    // The mean score, the lower the fewer rows proposed the character themselves.
+    // The mean score, the lower the fewer rows proposed the character themselves. Where other rows can't be asked, a
+    // character keeps the score of its own rows, unless more rows agree on another one.
     std::vector<OnedPattern> GetRanking() const {
         constexpr int kDivisorOfSingleRow = 3;
-        constexpr uint64_t kScoredByMatch = BF_CODE_11 | BF_MATRIX_25;
+        constexpr uint64_t kScoredByMatch = BF_CODE_11 | BF_MATRIX_25 | kAddOnFormats;
+        int mostProposals = 1;
+        for (const Voted& voted : mVoted) mostProposals = std::max(mostProposals, voted.proposals);
         std::vector<OnedPattern> ranking;
         for (const Voted& voted : mVoted) {
             OnedPattern& pattern = ranking.emplace_back(voted.pattern);
             if (pattern.mScore == 0) continue;
             pattern.mMatchScore /= voted.scores;
+            if (mFormat & kScoredByMatch) {
+                pattern.mScore = pattern.mMatchScore * voted.proposals / mostProposals;
+                continue;
+            }
             const int mean = pattern.mScore / (mRowsMatched == 1 ? kDivisorOfSingleRow : mRowsMatched);
             const float voteRatio = static_cast<float>(voted.proposals) / mRowsMatched;
-            pattern.mScore =
-                mFormat & kScoredByMatch ? pattern.mMatchScore : static_cast<int>((voteRatio * 0.5f + 0.5f) * mean);
+            pattern.mScore = static_cast<int>((voteRatio * 0.5f + 0.5f) * mean);
         }
         SortPatternsByScore(ranking);
         return ranking;
@@ -237,13 +243,8 @@ void LVXOnedDecoder::VoteCandidatePatterns() {
         }
         std::vector<OnedPattern> ranking = vote.GetRanking();
         if (ranking.size() > std::size(candidates)) ranking.resize(std::size(candidates));
-        const bool isAddOn = mBarcodeFormat == kAddOnFormats;
-        if (isAddOn) {
-            for (OnedPattern& pattern : ranking) pattern.mScore = pattern.mMatchScore;
-            SortPatternsByScore(ranking);
-        }
         std::copy(ranking.begin(), ranking.end(), candidates);
-        if (!isAddOn) SpreadScores(candidates, position);
+        if (mBarcodeFormat != kAddOnFormats) SpreadScores(candidates, position);
         if (mBarcodeFormat & (BF_EAN_13 | BF_UPC_A)) weakAlternatives.Note(index);
     }
     weakAlternatives.Prune();

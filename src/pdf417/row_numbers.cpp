@@ -39,12 +39,9 @@ private:
 
     void SetOffsets() {
         DetectionResult& r = mResult;
-        r.leftBase = r.leftIndicator ? r.leftIndicator->box->areaMinRow : -1;
-        r.rightBase = r.rightIndicator ? r.rightIndicator->box->areaMinRow : -1;
-        r.firstMinRow = r.columns[1]->box->minY;
-        // The column's own base, which is its smallest row without area rows.
-        r.leftOffset = r.leftIndicator ? r.firstMinRow - r.leftIndicator->box->BaseRow() : 0;
-        r.rightOffset = r.rightIndicator ? r.firstMinRow - r.rightIndicator->box->BaseRow() : 0;
+        const int firstRow = r.columns[1]->box->minY;
+        r.leftOffset = r.leftIndicator ? firstRow - r.leftIndicator->box->BaseRow() : 0;
+        r.rightOffset = r.rightIndicator ? firstRow - r.rightIndicator->box->BaseRow() : 0;
     }
 
     const Codeword* LeftIndicator(int row) const {

@@ -1,5 +1,7 @@
 #include "main/lvx_barcodezoneformatdetection/linear_classifier.h"
 
+#include <utility>
+
 #include "platform/base/ovlog.h"
 #include "settings/mode_values.h"
 
@@ -19,13 +21,16 @@ OneDBarcodeClassifier::OneDBarcodeClassifier(const OVMatrix* image, const LVX_Co
       mDirectionDecided(codeArea.directionState == kAlongFirstEdge || codeArea.directionState == kAlongFourthEdge) {}
 
 void OneDBarcodeClassifier::ComputeFeatures() {
-    constexpr int kNoBars = 4;
     Scan();
-    if (!mDirectionDecided && mScan->badLineCount >= kNoBars) {
-        readAlongFirstEdge = false;
-        Scan();
-    }
-    if (mScan->HasBars()) mScan->Evaluate(true);
+    if (mDirectionDecided || mScan->isOned) return;
+    // Lines along the bars show nothing, or no two that are alike.
+    OneDScanRecord alongFirstEdge = *mScan;
+    readAlongFirstEdge = false;
+    Scan();
+    const bool isSurelyLinear = mScan->isOned && mScan->twoDState == 0;
+    if (isSurelyLinear || !alongFirstEdge.HasBars()) return;
+    readAlongFirstEdge = true;
+    mScan = std::move(alongFirstEdge);
 }
 
 void OneDBarcodeClassifier::Scan() {
@@ -34,11 +39,15 @@ void OneDBarcodeClassifier::Scan() {
         for (int i = 0; i < 4; ++i) mScan->edgeSettled[i] = workArea.edgeBounds[i].status == 1;
     }
     mScan->LayProbeLines();
+    if (mScan->HasBars()) mScan->Evaluate(true);
 }
 
 bool OneDBarcodeClassifier::UpdateCodeArea(LVX_CodeArea& codeArea) {
     if (!mScan) return false;
-    codeArea.directionState = readAlongFirstEdge ? kAlongFirstEdge : kAlongFourthEdge;
+    // Other classifiers may still find out how the zone is read.
+    if (mDirectionDecided || mScan->isOned) {
+        codeArea.directionState = readAlongFirstEdge ? kAlongFirstEdge : kAlongFourthEdge;
+    }
     codeArea.linearClassificationState = mScan->twoDState;
     codeArea.linearRunCount = mScan->averageRunCount;
     codeArea.formats.RemoveFormats(BFG_LINEAR_UNDECIDED);

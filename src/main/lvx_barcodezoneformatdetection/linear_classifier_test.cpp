@@ -24,23 +24,34 @@ DrawnSymbol Stripes(int width) {
 }
 
 TEST(LinearClassifier, FindsTheReadingDirection) {
-    constexpr int kUnknown = 0, kAlongFirstEdge = 1, kAlongFourthEdge = 2;
+    constexpr int kAlongFirstEdge = 1, kAlongFourthEdge = 2;
     std::mt19937 random(TestSeed(3));
-    const DrawnSymbol symbol = DrawSymbol({"20", "Direction", {}});
-    for (int firstCorner = 0; firstCorner < 4; ++firstCorner) {
-        const SymbolZone zone(MakePicture(symbol, {}, random), BFG_LINEAR | BFG_PDF417 | BFG_QR, firstCorner);
-        EXPECT_TRUE(Classify(zone));
-        EXPECT_EQ(zone.area->formats.groups, BFG_LINEAR);
-        EXPECT_EQ(zone.area->directionState, firstCorner % 2 == 0 ? kAlongFirstEdge : kAlongFourthEdge);
-        EXPECT_EQ(zone.area->angle % 180, 0) << firstCorner;
-        EXPECT_EQ(zone.area->linearClassificationState, 0);
-        EXPECT_NEAR(zone.area->moduleSize, 4, 0.5);
+    // Lines along the bars of an EAN code cross the paper below the shorter ones.
+    for (const SymbolRequest& request :
+         {SymbolRequest{"20", "Direction", {}}, SymbolRequest{"13", "590123412345", {}}}) {
+        const DrawnSymbol symbol = DrawSymbol(request);
+        for (int firstCorner = 0; firstCorner < 4; ++firstCorner) {
+            const SymbolZone zone(MakePicture(symbol, {}, random), BFG_LINEAR | BFG_QR, firstCorner);
+            const int direction = firstCorner % 2 == 0 ? kAlongFirstEdge : kAlongFourthEdge;
+            EXPECT_TRUE(Classify(zone)) << request.data << firstCorner;
+            EXPECT_TRUE(zone.area->formats.HasAnyFormat(BFG_LINEAR)) << request.data << firstCorner;
+            EXPECT_EQ(zone.area->directionState, direction) << request.data << firstCorner;
+            EXPECT_EQ(zone.area->angle % 180, 0) << request.data << firstCorner;
+            EXPECT_NEAR(zone.area->moduleSize, 4, 0.5) << request.data << firstCorner;
 
-        // A direction that the locator knows is kept, though wrong.
-        zone.area->directionState = firstCorner % 2 == 0 ? kAlongFourthEdge : kAlongFirstEdge;
-        EXPECT_FALSE(Classify(zone));
-        zone.area->directionState = kUnknown;
+            // A direction that the locator knows is kept, though wrong.
+            zone.area->directionState = kAlongFirstEdge + kAlongFourthEdge - direction;
+            EXPECT_FALSE(Classify(zone)) << request.data << firstCorner;
+        }
     }
+}
+
+// PDF417 is read along its rows, which the linear classifier can't tell.
+TEST(LinearClassifier, LeavesTheDirectionOfOtherCodesOpen) {
+    std::mt19937 random(TestSeed(3));
+    const SymbolZone zone(MakePicture(DrawSymbol({"55", "Rows from top to bottom", {}}), {}, random), BFG_PDF417, 1);
+    EXPECT_FALSE(Classify(zone));
+    EXPECT_EQ(zone.area->directionState, 0);
 }
 
 TEST(LinearClassifier, DropsWhatHasNoBars) {

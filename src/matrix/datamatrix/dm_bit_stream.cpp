@@ -51,8 +51,20 @@ bool ReadTriple(BitSource& source, uint32_t first, std::array<int, 3>& values) {
     return true;
 }
 
-// After the last whole triple a single codeword is plain ASCII, without an unlatch before it.
-bool EndsTriples(const BitSource& source) { return BitsLeft(source) == 0 || BitsLeft(source) == 8; }
+// Hands over value by value until an unlatch. After the last whole triple a single codeword is plain ASCII, without an
+// unlatch before it.
+template <class Append>
+bool DecodeTriples(BitSource& source, const Append& append) {
+    while (BitsLeft(source) != 8) {
+        uint32_t first = 0;
+        if (!ReadCodeword(source, first)) return false;
+        if (first == kUnlatch) return true;
+        std::array<int, 3> values;
+        if (!ReadTriple(source, first, values) || !std::all_of(values.begin(), values.end(), append)) return false;
+        if (BitsLeft(source) == 0) return true;
+    }
+    return true;
+}
 
 bool ReadUnrandomised(BitSource& source, uint32_t& byte) {
     const auto position = static_cast<uint32_t>(source.byteOffset) + 1;
@@ -104,6 +116,56 @@ bool DecodedBitStreamParser::DecodeSegment(BitSource& source, Mode& mode) {
     return false;
 }
 
+// Codewords that leave the ASCII segment.
+bool DecodedBitStreamParser::IsLatch(uint32_t codeword, Mode& mode) {
+    switch (codeword) {
+        case kPad:
+            mode = Mode::kPad;
+            return true;
+        case kLatchC40:
+            mode = Mode::kC40;
+            return true;
+        case kLatchBase256:
+            mode = Mode::kBase256;
+            return true;
+        case kLatchX12:
+            mode = Mode::kX12;
+            return true;
+        case kLatchText:
+            mode = Mode::kText;
+            return true;
+        case kLatchEdifact:
+            mode = Mode::kEdifact;
+            return true;
+        default:
+            return false;
+    }
+}
+
+bool DecodedBitStreamParser::DecodeFunction(BitSource& source, uint32_t codeword) {
+    switch (codeword) {
+        case kFnc1:
+            mText += kGroupSeparator;
+            return true;
+        case kStructuredAppend:
+            for (int i = 0; i < kStructuredAppendCodewords; ++i) {
+                if (!ReadCodeword(source, codeword)) return false;
+            }
+            return true;
+        case kMacro05:
+        case kMacro06:
+            StartMacro(codeword == kMacro05 ? '5' : '6');
+            return true;
+        case kEci:
+            return ReadEci(source);
+        case kReaderProgramming:
+        case kUnlatch:
+            return true;
+        default:
+            return false;
+    }
+}
+
 bool DecodedBitStreamParser::DecodeAscii(BitSource& source, Mode& next) {
     bool upperShift = false;
     do {
@@ -112,58 +174,15 @@ bool DecodedBitStreamParser::DecodeAscii(BitSource& source, Mode& next) {
         if (codeword < kPad) {
             mText += static_cast<char>(codeword - 1 + (upperShift ? 128 : 0));
             upperShift = false;
-            continue;
-        }
-        if (codeword >= kFirstDigitPair && codeword <= kLastDigitPair) {
+        } else if (codeword >= kFirstDigitPair && codeword <= kLastDigitPair) {
             const int pair = static_cast<int>(codeword - kFirstDigitPair);
             mText += {static_cast<char>('0' + pair / 10), static_cast<char>('0' + pair % 10)};
-            continue;
-        }
-        switch (codeword) {
-            case kPad:
-                next = Mode::kPad;
-                return true;
-            case kLatchC40:
-                next = Mode::kC40;
-                return true;
-            case kLatchBase256:
-                next = Mode::kBase256;
-                return true;
-            case kLatchX12:
-                next = Mode::kX12;
-                return true;
-            case kLatchText:
-                next = Mode::kText;
-                return true;
-            case kLatchEdifact:
-                next = Mode::kEdifact;
-                return true;
-            case kFnc1:
-                mText += kGroupSeparator;
-                break;
-            case kStructuredAppend:
-                for (int i = 0; i < kStructuredAppendCodewords; ++i) {
-                    if (!ReadCodeword(source, codeword)) return false;
-                }
-                break;
-            case kReaderProgramming:
-                break;
-            case kUpperShift:
-                upperShift = true;
-                break;
-            case kMacro05:
-                StartMacro('5');
-                break;
-            case kMacro06:
-                StartMacro('6');
-                break;
-            case kEci:
-                if (!ReadEci(source)) return false;
-                break;
-            case kUnlatch:
-                break;
-            default:
-                return false;
+        } else if (codeword == kUpperShift) {
+            upperShift = true;
+        } else if (IsLatch(codeword, next)) {
+            return true;
+        } else if (!DecodeFunction(source, codeword)) {
+            return false;
         }
     } while (BitsLeft(source) > 0);
     return true;
@@ -231,35 +250,16 @@ bool DecodedBitStreamParser::AppendC40OrText(int value, bool isText, ShiftState&
 }
 
 bool DecodedBitStreamParser::DecodeC40OrText(BitSource& source, bool isText) {
-    if (BitsLeft(source) == 8) return true;
     ShiftState state;
-    do {
-        uint32_t first = 0;
-        if (!ReadCodeword(source, first)) return false;
-        if (first == kUnlatch) return true;
-        std::array<int, 3> values;
-        if (!ReadTriple(source, first, values)) return false;
-        for (int value : values) {
-            if (!AppendC40OrText(value, isText, state)) return false;
-        }
-    } while (!EndsTriples(source));
-    return true;
+    return DecodeTriples(source, [&](int value) { return AppendC40OrText(value, isText, state); });
 }
 
 bool DecodedBitStreamParser::DecodeX12(BitSource& source) {
-    if (BitsLeft(source) == 8) return true;
-    do {
-        uint32_t first = 0;
-        if (!ReadCodeword(source, first)) return false;
-        if (first == kUnlatch) return true;
-        std::array<int, 3> values;
-        if (!ReadTriple(source, first, values)) return false;
-        for (int value : values) {
-            if (value >= 40) return false;
-            mText += value < 4 ? "\r*> "[value] : static_cast<char>(value < 14 ? value + 44 : value + 51);
-        }
-    } while (!EndsTriples(source));
-    return true;
+    return DecodeTriples(source, [this](int value) {
+        if (value >= 40) return false;
+        mText += value < 4 ? "\r*> "[value] : static_cast<char>(value < 14 ? value + 44 : value + 51);
+        return true;
+    });
 }
 
 bool DecodedBitStreamParser::DecodeEdifact(BitSource& source) {

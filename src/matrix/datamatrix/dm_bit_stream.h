@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <string>
 #include <vector>
 
@@ -20,6 +21,8 @@ private:
 
     bool DecodeSegment(BitSource& source, Mode& mode);
     bool DecodeAscii(BitSource& source, Mode& next);
+    static bool IsLatch(uint32_t codeword, Mode& mode);
+    bool DecodeFunction(BitSource& source, uint32_t codeword);
     bool DecodeC40OrText(BitSource& source, bool isText);
     bool AppendC40OrText(int value, bool isText, ShiftState& state);
     bool DecodeX12(BitSource& source);

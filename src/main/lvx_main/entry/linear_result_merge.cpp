@@ -15,8 +15,9 @@
 namespace orvane::lvx {
 namespace {
 
-constexpr uint64_t kSplittableFormats =
-    BF_ONED | BF_GS1_DATABAR | BF_PHARMACODE_ONE_TRACK;  // a scratch along the rows leaves two readable parts
+// A scratch along the rows leaves two readable parts.
+constexpr uint64_t kSplittableFormats = kPlainLinearFormats | BF_GS1_DATABAR | BF_TELEPEN | BF_TELEPEN_NUMERIC |
+                                        BF_NONSTANDARD_BARCODE | BF_PHARMACODE_ONE_TRACK;
 constexpr unsigned char kInk = 255;
 
 using Results = std::vector<OVRef<DecodeBarcodeObject>>;

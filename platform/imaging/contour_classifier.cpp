@@ -25,7 +25,7 @@ RealPoint UnitFrom(const RealPoint& from, const RealPoint& to) {
 }
 
 bool IsInk(const OVMatrix& binary, double x, double y) {
-    const OVPoint_<int> pixel = RoundToPixel(x, y);
+    const OVPoint_<int> pixel(static_cast<int>(x + 0.5), static_cast<int>(y + 0.5));  // letters are asked a lot
     return binary.isValidPoint(pixel) && binary.ptr(pixel.y)[pixel.x] == 255;
 }
 
@@ -116,6 +116,30 @@ void TurnToTimingSide(const OVMatrix& binary, const RealPoint& armEnd, const Rea
     }
 }
 
+// Letters have corners like these by the hundred, but hardly any of them a side with as many changes of colour.
+int CountChanges(const OVMatrix& binary, const RealPoint& armEnd, const RealPoint& opposite, const RealPoint& corner,
+                 double module) {
+    constexpr double kLookedAt = 12;  // modules from the arm, where perspective matters little
+    int most = 0;
+    const RealPoint along = UnitFrom(armEnd, opposite), inward = UnitFrom(armEnd, corner);
+    const double length = std::min(armEnd.DistanceTo(opposite), kLookedAt * module);
+    for (const double turn : {0.0, -kPerspective, kPerspective}) {
+        for (const double depth : {0.25, 0.6}) {
+            int changes = 0;
+            bool wasInk = true;
+            for (double at = 0; at < length; at += 1) {
+                const double in = depth * module + turn * at;
+                const bool isInk =
+                    IsInk(binary, armEnd.x + at * along.x + in * inward.x, armEnd.y + at * along.y + in * inward.y);
+                changes += isInk != wasInk;
+                wasInk = isInk;
+            }
+            most = std::max(most, changes);
+        }
+    }
+    return most;
+}
+
 struct JudgedCorner {
     int score = 0;
     double module = 0;
@@ -137,6 +161,12 @@ JudgedCorner JudgeCorner(const OVMatrix& binary, const SolidCorner& arms) {
     const RealPoint opposite(arms.firstEnd.x + arms.secondEnd.x - arms.corner.x,
                              arms.firstEnd.y + arms.secondEnd.y - arms.corner.y);
     const double armWidth = MeasureArmWidth(binary, arms);
+    constexpr int kFewestChanges = 10;  // of both sides; the smallest symbols have fourteen
+    if (CountChanges(binary, arms.firstEnd, opposite, arms.corner, armWidth) +
+            CountChanges(binary, arms.secondEnd, opposite, arms.corner, armWidth) <
+        kFewestChanges) {
+        return {};
+    }
     // Clockwise around the blob: the code lies right of the way from the second arm to the opposite corner.
     TimingSide a = FindTimingSide(binary, arms.firstEnd, opposite, LSTD_LEFT, armWidth);
     TimingSide b = FindTimingSide(binary, arms.secondEnd, opposite, LSTD_RIGHT, armWidth);

@@ -93,6 +93,7 @@ bool LVX1DContourLocator::KeepLikeBars(BarBlockGroup& group) const {
     }
     if (members.size() != 2) return members.size() > 2;
     const CodeConnBlock &a = BlockOf(members[0]), &b = BlockOf(members[1]);
+    if (!IsMarked(a) && !IsMarked(b)) return false;  // strokes of letters: no linear code has two bars
     const int wider = std::max(a.shortSide, b.shortSide), thinner = std::min(a.shortSide, b.shortSide);
     return wider > 3 * thinner || AreBarSidesSameDirection(a, b);
 }

@@ -1,4 +1,4 @@
-// What reading whole pages costs on one thread, in adaptive thresholds of the same page.
+// What reading picture files costs on one thread, in adaptive thresholds of the same picture.
 
 #include <algorithm>
 #include <chrono>
@@ -7,6 +7,7 @@
 #include <random>
 #include <string>
 
+#include "testing/image_file_samples.h"
 #include "testing/page_reader.h"
 #include "testing/photo_page.h"
 #include "testing/symbol_picture.h"
@@ -24,23 +25,26 @@ double MeasureMilliseconds(const Work& work) {
 }
 
 // The best of all repetitions: what else runs on the machine only adds.
+template <class Work>
+double MeasureBest(const Work& work) {
+    constexpr int kRepetitions = 20;
+    double best = MeasureMilliseconds(work);
+    for (int i = 1; i < kRepetitions; ++i) best = std::min(best, MeasureMilliseconds(work));
+    return best;
+}
+
 void Report(const std::string& name, const cv::Mat& page) {
-    constexpr int kBlock = 31, kConstant = 10, kFewest = 5;
-    constexpr double kEnough = 1000;  // milliseconds
+    constexpr int kBlock = 31, kConstant = 10;
     static PageReader reader(1);
-    double threshold = kEnough, read = 1e9, spent = 0;
+    const TemporaryFile file("");
+    WritePicture(file.path(), page);
+    cv::Mat grey = page, ink;
+    if (page.channels() == 3) cv::cvtColor(page, grey, cv::COLOR_BGR2GRAY);
+    const double threshold = MeasureBest([&] {
+        cv::adaptiveThreshold(grey, ink, 255, cv::ADAPTIVE_THRESH_MEAN_C, cv::THRESH_BINARY_INV, kBlock, kConstant);
+    });
     size_t found = 0;
-    for (int i = 0; i < kFewest || spent < kEnough; ++i) {
-        cv::Mat grey = page, ink;
-        if (page.channels() == 3) cv::cvtColor(page, grey, cv::COLOR_BGR2GRAY);
-        threshold = std::min(threshold, MeasureMilliseconds([&] {
-                                 cv::adaptiveThreshold(grey, ink, 255, cv::ADAPTIVE_THRESH_MEAN_C,
-                                                       cv::THRESH_BINARY_INV, kBlock, kConstant);
-                             }));
-        const double time = MeasureMilliseconds([&] { found = reader.Read(page).size(); });
-        read = std::min(read, time);
-        spent += time;
-    }
+    const double read = MeasureBest([&] { found = reader.ReadFile(file.path()).size(); });
     std::printf("%-36s %6zu %9.2f %11.1f\n", name.c_str(), found, read, read / threshold);
     std::fflush(stdout);
 }

@@ -31,6 +31,16 @@ ReadCode Describe(const lvx::CBarcodeResultItem& item) {
     return code;
 }
 
+host::ReaderSession::PageReader CollectInto(std::vector<ReadCode>& codes) {
+    return [&codes](int, const lvx::CDecodedBarcodesResult& result) {
+        for (int i = 0; i < result.GetItemsCount(); ++i) codes.push_back(Describe(*result.GetItem(i)));
+    };
+}
+
+void CheckRead(int code) {
+    if (code != EC_OK && code != EC_TIMEOUT) throw std::runtime_error(OB_GetErrorString(code));
+}
+
 }  // namespace
 
 std::string MakeUsualSettings(int threads, int timeLimitMs) {
@@ -49,13 +59,13 @@ PageReader::PageReader(const std::string& settings) : mSession(kExports) {
 
 std::vector<ReadCode> PageReader::Read(const cv::Mat& picture) {
     std::vector<ReadCode> codes;
-    const int error = mSession.ReadPage(MakeOVRefOfObject<OVMatrix>(FromMat(picture)), 0,
-                                        [&](int, const lvx::CDecodedBarcodesResult& result) {
-                                            for (int i = 0; i < result.GetItemsCount(); ++i) {
-                                                codes.push_back(Describe(*result.GetItem(i)));
-                                            }
-                                        });
-    if (error != EC_OK && error != EC_TIMEOUT) throw std::runtime_error(OB_GetErrorString(error));
+    CheckRead(mSession.ReadPage(MakeOVRefOfObject<OVMatrix>(FromMat(picture)), 0, CollectInto(codes)));
+    return codes;
+}
+
+std::vector<ReadCode> PageReader::ReadFile(const std::string& path) {
+    std::vector<ReadCode> codes;
+    CheckRead(mSession.ReadFile(path, CollectInto(codes)));
     return codes;
 }
 

@@ -24,6 +24,7 @@ public:
     explicit PageReader(int threads) : PageReader(MakeUsualSettings(threads)) {}
     explicit PageReader(const std::string& settings);
     std::vector<ReadCode> Read(const cv::Mat& picture);  // until the time limit
+    std::vector<ReadCode> ReadFile(const std::string& path);
 
 private:
     host::ReaderSession mSession;

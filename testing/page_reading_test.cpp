@@ -202,6 +202,24 @@ TEST(PageReading, ThreadsDontChangeTheAnswer) {
     }
 }
 
+TEST(SlowPageReading, EveryVersionAndLevelOfQRCodes) {
+    std::mt19937 random(TestSeed(6));
+    PageReader reader(1);
+    for (int version = 1; version <= 40; ++version) {
+        for (int level = 1; level <= 4; ++level) {
+            const SymbolRequest request{"58", PickText(random, kAnyText, 7),
+                                        {"--vers=" + std::to_string(version), "--secure=" + std::to_string(level)}};
+            const DrawnSymbol symbol = DrawSymbol(request);
+            ASSERT_EQ(symbol.modules.cols, 17 + 4 * version) << symbol.error;
+            const Condition condition{"", 3, 5, 0.02, 0.2, 0.2, 3};
+            const SymbolPicture picture = MakePicture(symbol, PickLook(condition, random), random);
+            const std::vector<ReadCode> codes = reader.Read(picture.image);
+            ASSERT_EQ(codes.size(), 1u) << "version " << version << " level " << level;
+            EXPECT_EQ(codes[0].text, request.data) << "version " << version << " level " << level;
+        }
+    }
+}
+
 TEST(SlowPageReading, RatesOfQRCodes) {
     constexpr int kCount = 100;
     const std::vector<Condition> conditions{

@@ -199,6 +199,7 @@ struct Condition {
     double smallestModule, largestModule;
     double blurModules, noiseSigma;
     bool isDamaged;
+    double leastRead, mostWrong;  // shares of the pictures
 };
 
 // Ink or paper over a third of the bars' height, as a round blot or as a scratch.
@@ -370,14 +371,18 @@ TEST_P(SlowLinearPageReading, Rates) {
     PageReader reader(MakeSettings(kind));
     std::mt19937 random(TestSeed(1));
     for (const Condition& condition : std::vector<Condition>{
-             {"1.5 to 2 px", 1.5, 2, 0, 0, false},
-             {"2 to 8 px", 2, 8, 0, 0, false},
-             {"blur", 2, 8, 0.4, 0, false},
-             {"noise", 2, 8, 0.2, 6, false},
-             {"damage", 2, 8, 0.2, 0, true},
-             {"everything", 2, 8, 0.4, 6, true},
+             {"1.5 to 2 px", 1.5, 2, 0, 0, false, 0.8, 0.02},
+             {"2 to 8 px", 2, 8, 0, 0, false, 0.96, 0.01},
+             {"blur", 2, 8, 0.4, 0, false, 0.92, 0.01},
+             {"noise", 2, 8, 0.2, 6, false, 0.92, 0.02},
+             {"damage", 2, 8, 0.2, 0, true, 0.75, 0.05},
+             {"everything", 2, 8, 0.4, 6, true, 0.75, 0.05},
          }) {
-        MeasureRate(reader, kind, condition, count, random);
+        const Rate rate = MeasureRate(reader, kind, condition, count, random);
+        const double lostAddOns = *kind.textAfter ? 0.25 : 0;  // they are small, and are read apart from their code
+        EXPECT_GE(rate[Answer::kRight] + rate[Answer::kMisplaced], (condition.leastRead - lostAddOns) * count)
+            << condition.name;
+        EXPECT_LE(rate[Answer::kWrong], (condition.mostWrong + lostAddOns) * count) << condition.name;
     }
 }
 

@@ -27,11 +27,11 @@ bool IsDark(int x, int y) { return (x / 4 * 3 + y / 4 * 5) % 7 < 3; }
 
 OVRef<OVMatrix> MakeNoisyFields(int dark, int light, double sigma) {
     std::mt19937 random(3);
-    std::normal_distribution<double> noise(0, sigma);
+    std::normal_distribution<double> noise;
     const OVRef<OVMatrix> image = MakeOVRefOfObject<OVMatrix>(200, 200, OVMatrix::k8U);
     for (int y = 0; y < 200; ++y) {
         for (int x = 0; x < 200; ++x) {
-            image->ptr(y)[x] = static_cast<unsigned char>((IsDark(x, y) ? dark : light) + noise(random));
+            image->ptr(y)[x] = static_cast<unsigned char>((IsDark(x, y) ? dark : light) + sigma * noise(random));
         }
     }
     return image;

@@ -205,17 +205,23 @@ TEST_F(UnitRows, CharactersAreChosenByVote) {
     using Proposals = std::vector<std::pair<int, int>>;  // value, score
     struct Case {
         const char* name;
+        uint64_t format;
         std::vector<Proposals> rows;
         std::vector<std::pair<int, int>> result;
     };
     for (const Case& c : std::vector<Case>{
              {"two of four rows see another one",
+              BF_TELEPEN,
               {{{5, 80}, {7, 45}}, {{5, 80}, {7, 45}}, {{5, 70}}, {{5, 70}}},
               {{5, 63}, {7, 9}}},
-             {"a single row", {{{5, 90}}}, {{5, 30}}},
-             {"no row", {{}}, {{-1, 0}}},
+             {"a single row", BF_TELEPEN, {{{5, 90}}}, {{5, 30}}},
+             {"no row", BF_TELEPEN, {{}}, {{-1, 0}}},
+             {"a sure row against three",
+              kAddOnFormats,
+              {{{4, 74}}, {{4, 44}}, {{5, 66}}, {{4, 74}}},
+              {{4, 64}, {5, 22}}},
          }) {
-        Build(BF_TELEPEN, static_cast<int>(c.rows.size()));
+        Build(c.format, static_cast<int>(c.rows.size()));
         decoder.mUnitSequence = {AddUnit(decoder, {OUK_CHARACTER, 1000, 1999, 120})};
         for (size_t row = 0; row < c.rows.size(); ++row) {
             if (c.rows[row].empty()) continue;

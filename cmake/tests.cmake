@@ -38,7 +38,7 @@ function(orvane_test_program name)
   elseif(NOT name MATCHES "^platform")
     target_link_libraries(${name} PRIVATE module_objects)
   endif()
-  # OpenCV's own threads look like races, because its libraries are built without the sanitizer.
+  # OpenCV's own threads look like races, because they are built without the sanitizer.
   gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60 PROPERTIES TIMEOUT 900
     ENVIRONMENT "TSAN_OPTIONS=suppressions=${PROJECT_SOURCE_DIR}/testing/thread_sanitizer.txt")
 endfunction()

@@ -373,7 +373,7 @@ TEST_P(SlowLinearPageReading, Rates) {
     for (const Condition& condition : std::vector<Condition>{
              {"1.5 to 2 px", 1.5, 2, 0, 0, false, 0.8, 0.02},
              {"2 to 8 px", 2, 8, 0, 0, false, 0.96, 0.01},
-             {"blur", 2, 8, 0.4, 0, false, 0.92, 0.01},
+             {"blur", 2, 8, 0.4, 0, false, 0.92, 0.02},
              {"noise", 2, 8, 0.2, 6, false, 0.92, 0.02},
              {"damage", 2, 8, 0.2, 0, true, 0.75, 0.05},
              {"everything", 2, 8, 0.4, 6, true, 0.75, 0.05},

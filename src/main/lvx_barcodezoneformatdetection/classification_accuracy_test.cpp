@@ -107,7 +107,7 @@ TEST(SlowClassification, PDF417) {
 }
 
 TEST(SlowClassification, BlocksOfTextAreNoCodes) {
-    constexpr int kBlocks = 200;
+    constexpr int kBlocks = 1000;
     std::mt19937 random(TestSeed(6));
     int refused = 0;
     for (int i = 0; i < kBlocks; ++i) {

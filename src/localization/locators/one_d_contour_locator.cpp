@@ -199,7 +199,7 @@ bool LVX1DContourLocator::MakeZone(const Row& row, BarBlockGroup& group, std::ve
     }
     constexpr int kLongRow = 11, kLongRowConfidence = 85;
     if (row.Count() >= kLongRow) area->localizationConfidence = kLongRowConfidence;
-    areas.push_back(area);
+    if (area->formats.groups != 0) areas.push_back(area);
     return true;
 }
 
@@ -285,8 +285,11 @@ void LVX1DContourLocator::JudgeStackedCode(const Row& row, const BarBlockGroup& 
 }
 
 void LVX1DContourLocator::RemoveUnwantedFormats(const Row& row, const Members& members, LVX_CodeArea& area) const {
+    // The shortest linear codes have seven bars, some of which may have run together. Letters make rows of a few
+    // strokes.
+    constexpr int kFewestBars = 5;
     bool mayBeMicro = mWantsMicroPdf417;
-    if (row.Count() <= 3) {
+    if (row.Count() < kFewestBars) {
         bool hasLikeSides = false;
         for (int i = row.first; i < row.last; ++i) {
             hasLikeSides |= AreBarSidesSameDirection(BlockOf(members[i]), BlockOf(members[i + 1]));
@@ -294,9 +297,11 @@ void LVX1DContourLocator::RemoveUnwantedFormats(const Row& row, const Members& m
         mayBeMicro &= hasLikeSides;
     }
     if (!mayBeMicro) area.formats.RemoveFormats(BFG_MICRO_PDF417);
-    if (!mWantsLinear) area.formats.RemoveFormats(BFG_LINEAR);
-    if (!mWantsPdf417) area.formats.RemoveFormats(BFG_PDF417);
-    if (!mWantsDataBar) area.formats.RemoveFormats(BFG_DATABAR);
+    const bool hasBars = row.Count() >= kFewestBars;
+    if (!mWantsLinear || !hasBars) area.formats.RemoveFormats(BFG_LINEAR);
+    const bool hasPattern = area.pdf417.startFound || area.pdf417.stopFound;
+    if (!mWantsPdf417 || !(hasBars || hasPattern)) area.formats.RemoveFormats(BFG_PDF417);
+    if (!mWantsDataBar || !hasBars) area.formats.RemoveFormats(BFG_DATABAR);
 }
 
 // A long side is ragged when its contour is much longer than a straight one, and not by noise alone: the bars of

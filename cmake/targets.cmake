@@ -6,20 +6,15 @@ function(orvane_sources out folder)
   set(${out} ${sources} PARENT_SCOPE)
 endfunction()
 
-set(platform_kind SHARED)
-if(ORVANE_PARTIAL)
-  set(platform_kind STATIC)
-else()
-  add_link_options(-Wl,--no-undefined)
-endif()
+add_link_options(-Wl,--no-undefined)
 
 orvane_sources(base_sources platform/base)
-add_library(OrvaneBase ${platform_kind} ${base_sources})
+add_library(OrvaneBase SHARED ${base_sources})
 target_include_directories(OrvaneBase PUBLIC ${PROJECT_SOURCE_DIR})
 target_link_libraries(OrvaneBase PUBLIC Threads::Threads ${CMAKE_DL_LIBS})
 
 orvane_sources(imaging_sources platform/imaging)
-add_library(OrvaneImaging ${platform_kind} ${imaging_sources})
+add_library(OrvaneImaging SHARED ${imaging_sources})
 target_include_directories(OrvaneImaging SYSTEM PRIVATE ${OPENCV_INCLUDE})
 target_link_libraries(OrvaneImaging
   PUBLIC OrvaneBase JsonCpp::JsonCpp
@@ -46,11 +41,9 @@ add_library(host_objects OBJECT ${host_sources} ${PROJECT_BINARY_DIR}/default_te
 target_include_directories(host_objects PUBLIC ${PROJECT_SOURCE_DIR}/src)
 target_link_libraries(host_objects PUBLIC OrvaneImaging)
 
-if(NOT ORVANE_PARTIAL)
-  add_library(OrvaneBarcodeReader SHARED)
-  target_link_libraries(OrvaneBarcodeReader PRIVATE module_objects)
+add_library(OrvaneBarcodeReader SHARED)
+target_link_libraries(OrvaneBarcodeReader PRIVATE module_objects)
 
-  add_executable(orvane-read ${PROJECT_SOURCE_DIR}/platform/host/main.cpp)
-  target_link_libraries(orvane-read PRIVATE host_objects)
-  add_dependencies(orvane-read OrvaneBarcodeReader)
-endif()
+add_executable(orvane-read ${PROJECT_SOURCE_DIR}/platform/host/main.cpp)
+target_link_libraries(orvane-read PRIVATE host_objects)
+add_dependencies(orvane-read OrvaneBarcodeReader)

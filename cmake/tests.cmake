@@ -12,10 +12,6 @@ target_include_directories(orvane_testing PUBLIC ${PROJECT_SOURCE_DIR} PRIVATE $
 target_include_directories(orvane_testing SYSTEM PUBLIC ${OPENCV_INCLUDE})
 target_link_libraries(orvane_testing PUBLIC OrvaneImaging opencv_core opencv_imgproc PNG::PNG JPEG::JPEG TIFF::TIFF)
 
-if(ORVANE_PARTIAL)
-  add_library(module_archive STATIC $<TARGET_OBJECTS:module_objects>)
-endif()
-
 function(orvane_test_program name)
   set(sources)
   foreach(folder ${ARGN})
@@ -29,13 +25,7 @@ function(orvane_test_program name)
   target_include_directories(${name} PRIVATE ${PROJECT_SOURCE_DIR}/src)
   target_compile_definitions(${name} PRIVATE ORVANE_SOURCE_FOLDER="${PROJECT_SOURCE_DIR}")
   target_link_libraries(${name} PRIVATE orvane_testing OrvaneImaging GTest::gtest GTest::gtest_main)
-  if(ORVANE_PARTIAL)
-    # The C++ library comes first, or its templates are taken from the archive, with sources that don't link yet.
-    target_link_libraries(${name} PRIVATE
-      stdc++ $<LINK_GROUP:RESCAN,module_archive,OrvaneImaging,OrvaneBase>
-      opencv_core opencv_imgproc opencv_dnn PNG::PNG JPEG::JPEG TIFF::TIFF)
-    target_link_options(${name} PRIVATE -fuse-ld=gold -Wl,--unresolved-symbols=ignore-all -Wl,-z,lazy)
-  elseif(NOT name MATCHES "^platform")
+  if(NOT name MATCHES "^platform")
     target_link_libraries(${name} PRIVATE module_objects)
   endif()
   # OpenCV's own threads look like races, because they are built without the sanitizer.
@@ -45,10 +35,8 @@ endfunction()
 
 orvane_test_program(platform_base_tests platform/base)
 orvane_test_program(platform_imaging_tests platform/imaging)
-if(NOT ORVANE_PARTIAL)  # these run the program
-  orvane_test_program(platform_host_tests platform/host)
-  add_dependencies(platform_host_tests orvane-read)
-endif()
+orvane_test_program(platform_host_tests platform/host)
+add_dependencies(platform_host_tests orvane-read)
 orvane_test_program(settings_tests src/settings)
 orvane_test_program(pipeline_tests src/pipeline)
 orvane_test_program(localization_tests src/localization)
@@ -68,7 +56,5 @@ target_link_libraries(reading_tests PRIVATE host_objects)
 # What reading costs; run it by hand.
 add_executable(road_bench ${PROJECT_SOURCE_DIR}/bench/road_bench.cpp)
 target_link_libraries(road_bench PRIVATE orvane_testing benchmark::benchmark)
-if(NOT ORVANE_PARTIAL)
-  add_executable(page_bench ${PROJECT_SOURCE_DIR}/bench/page_bench.cpp)
-  target_link_libraries(page_bench PRIVATE orvane_testing host_objects module_objects)
-endif()
+add_executable(page_bench ${PROJECT_SOURCE_DIR}/bench/page_bench.cpp)
+target_link_libraries(page_bench PRIVATE orvane_testing host_objects module_objects)

@@ -207,7 +207,8 @@ TEST(SlowPageReading, EveryVersionAndLevelOfQRCodes) {
     PageReader reader(1);
     for (int version = 1; version <= 40; ++version) {
         for (int level = 1; level <= 4; ++level) {
-            const SymbolRequest request{"58", PickText(random, kAnyText, 7),
+            const SymbolRequest request{"58",
+                                        PickText(random, kAnyText, 7),
                                         {"--vers=" + std::to_string(version), "--secure=" + std::to_string(level)}};
             const DrawnSymbol symbol = DrawSymbol(request);
             ASSERT_EQ(symbol.modules.cols, 17 + 4 * version) << symbol.error;

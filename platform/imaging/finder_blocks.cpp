@@ -168,8 +168,8 @@ bool FinderBlockSearch::FindBullseye(int32_t hole, CodeConnBlock& out) const {
     // A square is off by 0.27 at every turn.
     const auto isRound = [&](int32_t contour) {
         constexpr double kTolerance = 0.14, kRounding = 0.25;
-        const double circularity = 4 / std::numbers::pi *
-                                   FillingOf(MeasureContour(mScene, contour), mScene.borders[contour].enclosedPixels);
+        const double circularity =
+            4 / std::numbers::pi * FillingOf(MeasureContour(mScene, contour), mScene.borders[contour].enclosedPixels);
         return std::abs(circularity - 1) <= kTolerance + kRounding / std::max(radiusOf(contour), 2.0);
     };
     double radius = 0;

@@ -1,6 +1,5 @@
 #include "dpm/code_area_standardizer.h"
 
-
 namespace orvane::lvx {
 
 struct EdgeRecord {};

@@ -56,11 +56,11 @@ TEST(FormatSpecification, EveryKeyIsReadAndWrittenBack) {
 }
 
 TEST(FormatSpecification, RefusedValuesLeaveTheOldOnes) {
-    for (const char* text : {R"({"MinResultConfidence": 101})", R"({"MinResultConfidence": "30"})",
-                             R"({"MirrorMode": "MM_UPSIDE_DOWN"})", R"({"BarcodeFormatIds": ["BF_NOTHING"]})",
-                             R"({"BarcodeAngleRangeArray": [{"MinValue": 0, "MaxValue": 361}]})",
-                             R"({"BarcodeAngleRangeArray": {}})", R"({"DataMatrixSizeOptions": ["DMS_SQUARE_9_9"]})",
-                             R"({"ExpectedBarcodesCount": 0})"}) {
+    for (const char* text :
+         {R"({"MinResultConfidence": 101})", R"({"MinResultConfidence": "30"})", R"({"MirrorMode": "MM_UPSIDE_DOWN"})",
+          R"({"BarcodeFormatIds": ["BF_NOTHING"]})",
+          R"({"BarcodeAngleRangeArray": [{"MinValue": 0, "MaxValue": 361}]})", R"({"BarcodeAngleRangeArray": {}})",
+          R"({"DataMatrixSizeOptions": ["DMS_SQUARE_9_9"]})", R"({"ExpectedBarcodesCount": 0})"}) {
         LVX_BarcodeFormatSpecification specification;
         const int code = specification.ReadJson(Parse(text));
         EXPECT_TRUE(code == EC_VALUE_INVALID || code == EC_JSON_KIND_INVALID) << text << ": " << code;

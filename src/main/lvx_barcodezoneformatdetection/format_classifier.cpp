@@ -72,9 +72,10 @@ void ClassifyCodeAreaFormats(BarcodeFormatClassifier& classifier, const OVRef<LV
 int CountSparseScanLines(const std::vector<OV_BinaryImageProbeLine>& lines, int& cachedCount) {
     constexpr size_t kFewestRuns = 5;
     if (cachedCount < 0) {
-        cachedCount = static_cast<int>(std::count_if(lines.begin(), lines.end(), [](const OV_BinaryImageProbeLine& line) {
-            return line.GetSegmentInfoVector().size() < kFewestRuns;
-        }));
+        cachedCount =
+            static_cast<int>(std::count_if(lines.begin(), lines.end(), [](const OV_BinaryImageProbeLine& line) {
+                return line.GetSegmentInfoVector().size() < kFewestRuns;
+            }));
     }
     return cachedCount;
 }

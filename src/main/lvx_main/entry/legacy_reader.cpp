@@ -55,7 +55,7 @@ int CBarcodeReader::GetAllTextResults(tagTextResultArray** results) const {
 void CBarcodeReader::FreeTextResults(tagTextResultArray** results) {
     if (!results || !*results) return;
     for (int i = 0; i < (*results)->count; ++i) OwnedTextResult((*results)->results[i]);
-    delete[] (*results)->results;
+    delete[](*results)->results;
     delete *results;
     *results = nullptr;
 }

@@ -78,8 +78,8 @@ using OwnedTextResult = std::unique_ptr<tagTextResult, TextResultDeleter>;
 
 OwnedTextResult CopyTextResult(const tagTextResult& source);  // without the text's byte-order mark
 
-char* CopyText(const char* text);                                // null stays null
+char* CopyText(const char* text);                                  // null stays null
 unsigned char* CopyBytes(const unsigned char* bytes, int length);  // null without any
-CBarcodeDetails* MakeDetails(uint64_t format);                   // nothing known yet; null for formats without details
+CBarcodeDetails* MakeDetails(uint64_t format);  // nothing known yet; null for formats without details
 
 }  // namespace orvane::lvx

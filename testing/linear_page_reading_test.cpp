@@ -379,7 +379,8 @@ TEST_P(SlowLinearPageReading, Rates) {
              {"everything", 2, 8, 0.4, 6, true, 0.75, 0.05},
          }) {
         const Rate rate = MeasureRate(reader, kind, condition, count, random);
-        const double lostAddOns = *kind.textAfter ? 0.25 : 0;  // they are small, and are read apart from their code
+        // Add-ons are small and read apart from their code. Below two pixels a module their bars run together.
+        const double lostAddOns = !*kind.textAfter ? 0 : condition.largestModule <= 2 ? 0.5 : 0.25;
         EXPECT_GE(rate[Answer::kRight] + rate[Answer::kMisplaced], (condition.leastRead - lostAddOns) * count)
             << condition.name;
         EXPECT_LE(rate[Answer::kWrong], (condition.mostWrong + lostAddOns) * count) << condition.name;

@@ -12,6 +12,10 @@ target_include_directories(orvane_testing PUBLIC ${PROJECT_SOURCE_DIR} PRIVATE $
 target_include_directories(orvane_testing SYSTEM PUBLIC ${OPENCV_INCLUDE})
 target_link_libraries(orvane_testing PUBLIC OrvaneImaging opencv_core opencv_imgproc PNG::PNG JPEG::JPEG TIFF::TIFF)
 
+# Only where it is used: a compiler cache can't share objects between checkouts whose paths are compiled in.
+set_source_files_properties(${PROJECT_SOURCE_DIR}/src/main/lvx_main/entry/template_fuzz_test.cpp PROPERTIES
+  COMPILE_DEFINITIONS ORVANE_SOURCE_FOLDER="${PROJECT_SOURCE_DIR}")
+
 function(orvane_test_program name)
   set(sources)
   foreach(folder ${ARGN})
@@ -23,7 +27,6 @@ function(orvane_test_program name)
   endif()
   add_executable(${name} ${sources})
   target_include_directories(${name} PRIVATE ${PROJECT_SOURCE_DIR}/src)
-  target_compile_definitions(${name} PRIVATE ORVANE_SOURCE_FOLDER="${PROJECT_SOURCE_DIR}")
   target_link_libraries(${name} PRIVATE orvane_testing OrvaneImaging GTest::gtest GTest::gtest_main)
   if(NOT name MATCHES "^platform")
     target_link_libraries(${name} PRIVATE module_objects)

@@ -248,6 +248,7 @@ private:
             if (canvas) DrawCodeAreaQuad(canvas.get(), *object);
             TakeZone(object);
         }
+        OVLog::m_instance.WriteTextLog(1, "%s", kCanvasName);
         if (canvas) WriteImgLog(OVMatrixWrite(), *canvas, 1, kCanvasName);
         OVLog::m_instance.WriteTextLog(1, "decode cost %d", static_cast<int>(GetMilliseconds() - start));
     }

@@ -47,8 +47,8 @@ constexpr auto kLinearFamily = [] {
     return linear;
 }();
 
-// Formats that a format is taken for though its own ends were found.
-uint64_t GetMistakableFormats(uint64_t format) { return format == BF_CODE_93 ? kEanUpcFormats : 0; }
+// Formats that show the ends of another one though they are not. An ITF code does by some of its first and last digits.
+uint64_t GetMistakableFormats(uint64_t format) { return format == BF_CODE_93 ? kEanUpcFormats | BF_ITF : 0; }
 
 }  // namespace
 

@@ -122,6 +122,9 @@ TEST(MultiFormatDecoder, SureFormatsRuleOutOthers) {
     EXPECT_EQ(FindEntry(code93, kEanUpcAFormats)->confidences[0], sure.confidences[0]);
     EXPECT_EQ(FindEntry(code93, BF_CODE_128)->confidences[0], -1);
     EXPECT_EQ(FindEntry(code93, BF_TELEPEN)->confidences[0], 0);
+
+    // So are ITF codes whose outermost digits look like its start and stop.
+    EXPECT_GT(FindEntry(score("3", "1675580755"), BF_ITF)->confidences[0], 60);
 }
 
 TEST(MultiFormatDecoder, CodesWithoutStartAndStopAreMarkedWhereAllowed) {

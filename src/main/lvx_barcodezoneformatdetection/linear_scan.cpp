@@ -37,8 +37,8 @@ void ForgetQuietZone(const SegmentInfo& run, RunWidthHistogram& spaces) {
 }
 
 // These may print one width of spaces, or of everything. The two widths of MSI look alike when they are small.
-constexpr uint64_t kUniform = BF_TELEPEN | BF_TELEPEN_NUMERIC | BF_MSI_CODE;
-constexpr uint64_t kUniformWhenShort = BF_MATRIX_25 | BF_PHARMACODE_ONE_TRACK;
+constexpr uint64_t kUniform = BF_TELEPEN | BF_TELEPEN_NUMERIC | BF_MSI_CODE | BF_INDUSTRIAL_25;
+constexpr uint64_t kUniformWhenShort = BF_MATRIX_25 | BF_PHARMACODE_ONE_TRACK | BF_ITF | BF_CODABAR | BF_CODE_11;
 
 }  // namespace
 

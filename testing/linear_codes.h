@@ -83,4 +83,13 @@ inline std::vector<int> MeasureWidths(const DrawnSymbol& symbol, double modulePi
     return widths;
 }
 
+// Bars and spaces of so many modules each, a bar first.
+inline DrawnSymbol DrawElements(const std::vector<int>& modules) {
+    cv::Mat row(1, 0, CV_8U);
+    for (size_t i = 0; i < modules.size(); ++i) {
+        cv::hconcat(row, cv::Mat(1, modules[i], CV_8U, cv::Scalar(i % 2 == 0 ? 0 : 255)), row);
+    }
+    return {cv::repeat(row, 40, 1), {}};
+}
+
 }  // namespace orvane::testing

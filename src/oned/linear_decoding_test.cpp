@@ -208,21 +208,15 @@ TEST(LinearDecoding, CodesWithoutStartAndStop) {
     }
 }
 
-testing::DrawnSymbol DrawElements(const std::vector<int>& modules) {
-    cv::Mat row(1, 0, CV_8U);
-    for (size_t i = 0; i < modules.size(); ++i) {
-        cv::hconcat(row, cv::Mat(1, modules[i], CV_8U, cv::Scalar(i % 2 == 0 ? 0 : 255)), row);
-    }
-    return {cv::repeat(row, 40, 1), {}};
-}
-
-// Characters of a standard code between patterns of the user's own, which may have any length.
+// Characters of a standard code between patterns of the user's own, which may have any length. Every element may be
+// printed some modules too wide.
 TEST(LinearDecoding, CodesWithOwnStartAndStop) {
     struct Case {
         const char *likeFormat, *symbology, *data, *subset;
         int startElements, stopElements;  // that the own patterns replace
         const char *head, *tail;
         const char* text;
+        int deviation = 0;
     };
     for (const Case& c : std::vector<Case>{
              {"BF_CODE_128", "20", "Hello, World", "B", 6, 7, "211214", "2331112", "Hello, World"},
@@ -233,6 +227,9 @@ TEST(LinearDecoding, CodesWithOwnStartAndStop) {
              {"BF_CODABAR", "18", "A4015672B", "", 7, 7, "212", "12122", "4015672"},
              {"BF_ITF", "3", "01234567", "", 4, 3, "113131", "31113", "01234567"},
              {"BF_INDUSTRIAL_25", "7", "01234567", "", 6, 5, "3113", "1331", "01234567"},
+             {"BF_CODE_128", "20", "Hello, World", "B", 6, 7, "211214", "2331112", "Hello, World", 1},
+             {"BF_CODE_93", "25", "CODE93", "", 6, 7, "111141", "1111411", "CODE93", 2},
+             {"BF_ITF", "3", "01234567", "", 4, 3, "1111", "311", "01234567", 2},
          }) {
         std::mt19937 random(1);
         const bool isInBars = c.likeFormat == std::string("BF_INDUSTRIAL_25");  // with a thin space behind each
@@ -251,19 +248,26 @@ TEST(LinearDecoding, CodesWithOwnStartAndStop) {
         elements.insert(elements.end(), standard.begin() + c.startElements, standard.end() - c.stopElements);
         elements.insert(elements.end(), stop.begin(), stop.end());
 
-        testing::LinearZone zone(testing::MakePicture(DrawElements(elements), {}, random));
+        for (int& modules : elements) modules += c.deviation;
+
         LVX_BarcodeFormatSpecification specification;
         specification.SetBarcodeFormatIds(BF_NONSTANDARD_BARCODE);
         specification.standardFormat = c.likeFormat;
         specification.headModuleRatio = c.head;
         specification.tailModuleRatio = c.tail;
         specification.code128Subset = c.subset;
-        const OVRef<matrixcore::Result> result = Decode(zone, BF_NONSTANDARD_BARCODE, specification);
-        const std::string name = std::string(c.likeFormat) + " " + c.head;
-        ASSERT_TRUE(result) << name;
-        EXPECT_EQ(result->text, c.text) << name;
-        EXPECT_EQ(result->format, BF_NONSTANDARD_BARCODE) << name;
-        EXPECT_EQ(result->moduleWidths.size(), elements.size()) << name;
+        specification.allModuleDeviation = c.deviation;
+        for (double degrees : {0.0, 180.0}) {
+            testing::Look look;
+            look.degrees = degrees;
+            testing::LinearZone zone(testing::MakePicture(testing::DrawElements(elements), look, random));
+            const OVRef<matrixcore::Result> result = Decode(zone, BF_NONSTANDARD_BARCODE, specification);
+            const std::string name = std::string(c.likeFormat) + " " + c.head;
+            ASSERT_TRUE(result) << name << ", " << degrees << " degrees, wider by " << c.deviation;
+            EXPECT_EQ(result->text, c.text) << name;
+            EXPECT_EQ(result->format, BF_NONSTANDARD_BARCODE) << name;
+            EXPECT_EQ(result->moduleWidths.size(), elements.size()) << name;
+        }
     }
 }
 

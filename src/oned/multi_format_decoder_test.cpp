@@ -168,6 +168,25 @@ TEST(MultiFormatDecoder, NonstandardBarcodesAreScoredWhereDescribed) {
     }
 }
 
+TEST(MultiFormatDecoder, CodesPrintedTooWideAreScoredInBothDirections) {
+    std::mt19937 random(1);
+    for (double degrees : {0.0, 180.0}) {
+        std::vector<int> modules = testing::MeasureWidths(testing::DrawSymbol({"3", "40211742", {}}), 1, 0, random);
+        for (int& count : modules) count += 2;
+        testing::LinearZone zone(DrawZone(testing::DrawElements(modules), 4, degrees));
+        LVX_BarcodeFormatSpecification specification;
+        specification.SetBarcodeFormatIds(BF_NONSTANDARD_BARCODE);
+        specification.standardFormat = "BF_ITF";
+        specification.headModuleRatio = "1111";
+        specification.tailModuleRatio = "311";
+        specification.allModuleDeviation = 2;
+        const Entries entries = ScoreZone(zone, specification, BF_NONSTANDARD_BARCODE);
+        const FormatDecodeStat* entry = FindEntry(entries, BF_NONSTANDARD_BARCODE);
+        ASSERT_TRUE(entry);
+        EXPECT_GT(entry->confidences[degrees == 0 ? 0 : 1], 80);
+    }
+}
+
 TEST(MultiFormatDecoder, StackedSymbolsAreJudgedByTheirRows) {
     struct Case {
         const char* name;

@@ -113,10 +113,13 @@ void JudgeQRGroups(LVX_CodeArea& area, const FinderPatterns& finders) {
         area.formats.RemoveFormats(BFG_QR | BFG_MICRO_QR);
         return;
     }
-    if (finders.largestShare * kSmallestQR <= 1) {
+    // Corners are whole pixels: small codes stay open to both.
+    const float halfPixel = 1 / (width + height);
+    if ((finders.largestShare + halfPixel) * kSmallestQR <= 1) {
         area.formats.RemoveFormats(BFG_MICRO_QR);
         return;
     }
+    if ((finders.largestShare - halfPixel) * kSmallestQR <= 1) return;
     area.formats.RemoveFormats(BFG_QR);
     if (finders.largestShare * kSmallestMicroQR > 1) area.formats.RemoveFormats(BFG_MICRO_QR);
 }

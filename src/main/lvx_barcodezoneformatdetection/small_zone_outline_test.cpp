@@ -18,7 +18,7 @@ TEST(SmallZoneOutline, HoldsAllInkOfTheZone) {
     struct Case {
         const char* name;
         OVQuadPoints ink, zone;
-        cv::Point speck;
+        cv::Point blot;
         bool isFound;
     };
     for (const Case& c : std::vector<Case>{
@@ -31,7 +31,7 @@ TEST(SmallZoneOutline, HoldsAllInkOfTheZone) {
         std::vector<cv::Point> corners;
         for (const OVPoint_<int>& corner : c.ink) corners.emplace_back(corner.x, corner.y);
         cv::fillConvexPoly(ink, corners, 255);
-        ink.at<uchar>(c.speck) = 255;
+        ink(cv::Rect(c.blot, cv::Size(5, 5))).setTo(255);
         const auto outline = FindSmallZoneOutline(*BinaryImage(ink), OV_Quad(c.zone), 3);
         ASSERT_EQ(outline.has_value(), c.isFound) << c.name;
         if (!outline) continue;

@@ -23,7 +23,8 @@ OV_Quad Grown(const OV_Quad& zone, int margin) {
 
 // False when ink reaches over the border.
 bool CollectInk(const OVMatrix& image, const OV_Quad& zone, int margin, Pixels& ink) {
-    const OV_Quad around = Grown(zone, margin), outside = Grown(zone, margin + 1);
+    constexpr int kBorder = 2;  // edges turn to whole pixels
+    const OV_Quad around = Grown(zone, margin), outside = Grown(zone, margin + kBorder);
     OVRect_<int> box;
     GetBoundingRectOfPoints(box, outside.GetVertices().data(), 4);
     const int bottom = std::min(box.y + box.height, image.GetRows());

@@ -177,19 +177,19 @@ void FillHollows(const CellGrid& cells, int compensation, cv::Mat& ink) {
 constexpr uint8_t kDoubtful = 128;
 
 void ClearBetweenModules(const uint8_t* grey, const uint8_t* mean, const uint8_t* nearMean, int width, uint8_t* ink) {
-    constexpr int kClearlyDarker = 5, kShareOfContrast = 8;
+    constexpr int kClearlyDarker = 5, kShareOfContrast = 6, kNoise = 16;
     for (int x = 0; x < width; ++x) {
         const uint8_t contrast = std::max(mean[x], nearMean[x]) - nearMean[x];
         const uint8_t darker = std::max(grey[x], nearMean[x]) - grey[x];
         const uint8_t lighter = std::max(grey[x], nearMean[x]) - nearMean[x];
-        const uint8_t doubtful = lighter <= contrast / kShareOfContrast ? kDoubtful : 0;
+        const uint8_t doubtful = lighter <= std::max(contrast / kShareOfContrast, kNoise) ? kDoubtful : 0;
         ink[x] &= darker >= kClearlyDarker ? 255 : doubtful;
     }
 }
 
-// Doubtful pixels are ink where there is no paper around them.
+// Doubtful pixels are ink where there is hardly any paper around them.
 void SettleDoubtfulPixels(cv::Mat& ink) {
-    constexpr int kReach = 2, kSpecks = 1;
+    constexpr int kReach = 2, kSpecks = 3;
     std::vector<cv::Point> dark;
     for (int y = 0; y < ink.rows; ++y) {
         const uint8_t* row = ink.ptr(y);

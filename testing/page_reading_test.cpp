@@ -112,19 +112,38 @@ TEST(PageReading, QRCodesAsCamerasShowThem) {
     EXPECT_EQ(MeasureRate(reader, "MICRO_QR", PickMicroQR, kEverything, kCount, random).read, kCount);
 }
 
-// The statistics only find dark regions; the search for borders has to turn them into zones.
-TEST(PageReading, StatisticsAloneFindQRCodes) {
+// With one localization mode, and one deblur mode or the built-in ones.
+std::string MakeSettingsOfOneMode(const char* localizationMode, const char* deblurMode = nullptr) {
     Json::Value settings;
     std::istringstream(MakeUsualSettings(1)) >> settings;
     for (Json::Value& section : settings["BarcodeReaderTaskSettingOptions"][0]["SectionArray"]) {
         if (section["Section"] == "BarcodeLocalization") {
-            section["StageArray"][0]["LocalizationModes"][0]["Mode"] = "LM_STATISTICS";
+            section["StageArray"][0]["LocalizationModes"][0]["Mode"] = localizationMode;
             section["StageArray"][0]["LocalizationModes"].resize(1);
+        } else if (section["Section"] == "BarcodeDecoding" && deblurMode) {
+            Json::Value& stage = section["StageArray"][0];
+            stage["Stage"] = "DecodeBarcodes";
+            stage["DeblurModes"][0]["Mode"] = deblurMode;
         }
     }
+    return settings.toStyledString();
+}
+
+// The statistics only find dark regions; the search for borders has to turn them into zones.
+TEST(PageReading, StatisticsAloneFindQRCodes) {
     std::mt19937 random(TestSeed(1));
-    PageReader reader(settings.toStyledString());
+    PageReader reader(MakeSettingsOfOneMode("LM_STATISTICS"));
     EXPECT_GE(MeasureRate(reader, "QR_CODE", PickQR, {"statistics", 4, 8, 0, 0, 0, 0}, 8, random).read, 5);
+}
+
+// Zones keep the binary image that they were found on.
+TEST(PageReading, TheImageOfALocalizationModeIsDecoded) {
+    std::mt19937 random(1);
+    const SymbolPicture picture = MakePicture(DrawSymbol({"58", "Found and read", {}}), {.modulePixels = 6}, random);
+    for (const char* mode : {"LM_CONNECTED_BLOCKS", "LM_STATISTICS"}) {
+        PageReader reader(MakeSettingsOfOneMode(mode, "DM_BASED_ON_LOC_BIN"));
+        EXPECT_EQ(reader.Read(picture.image).size(), 1u) << mode;
+    }
 }
 
 struct PlacedCode {

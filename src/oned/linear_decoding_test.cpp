@@ -189,8 +189,11 @@ TEST(LinearDecoding, CodesWithoutStartAndStop) {
         int elements;  // of the character and its gap
         const char* text;
     };
-    for (const Case& c :
-         std::vector<Case>{{BF_CODE_39, "8", "CODE39", 10, "ODE3"}, {BF_CODABAR, "18", "A4015672B", 8, "4015672"}}) {
+    for (const Case& c : std::vector<Case>{{BF_CODE_39, "8", "CODE39", 10, "ODE3"},
+                                           {BF_CODABAR, "18", "A4015672B", 8, "4015672"},
+                                           {BF_CODABAR, "18", "A54061358B", 8, "54061358"},
+                                           {BF_MATRIX_25, "2", "57416299", 6, "57416299"},
+                                           {BF_CODE_11, "1", "85545652", 6, "8554565219"}}) {
         std::mt19937 random(1);
         testing::DrawnSymbol symbol = testing::DrawSymbol({c.symbology, c.data, {}});
         const uint8_t* row = symbol.modules.ptr(0);

@@ -1,6 +1,7 @@
 #include "localization/bar_contour_search.h"
 
 #include "localization/bar_block_group.h"
+#include "localization/broken_bar_rows.h"
 #include "localization/locators/one_d_contour_locator.h"
 #include "localization/locators/postal_contour_locator.h"
 #include "pipeline/localization_section_records.h"
@@ -29,6 +30,7 @@ public:
             if (IsFree(i) && LengthOf(i) >= kLeastBar) SearchFromBar(i, wantsPostal);
         }
         if (mContours.IsNeedExiting()) return;
+        JoinBrokenRows(mAreas, *mContours.GetBinaryImage());
         if (wantsPostal) {
             for (int i = 0; i < linearCount; ++i) {
                 if (IsFree(i) && LengthOf(i) >= kLeastPostalBar && LengthOf(i) < kLeastBar) SearchPostalFromBar(i);

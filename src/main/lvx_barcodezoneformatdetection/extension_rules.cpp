@@ -128,32 +128,24 @@ Runs GetRunsBehindGap(const ExtensionDisInfo& info) {
     return runs.size() > 2 ? runs : Runs();
 }
 
-// One linear code shows the same bars on all lines. What follows a wide gap and differs belongs to something else.
+// One linear code shows the same bars on two lines at least; damage may hide them on another. What follows a wide gap
+// and is like nothing else belongs to something else.
 void CutBackToGaps(const std::vector<ExtensionLineRecord*>& lines) {
-    constexpr int kAlike = 55, kShortDistance = 11;
-    const size_t last = lines.size() - 1;
-    int scoreOfLast = -1;
-    for (size_t i = 0; i < last; ++i) {
-        ExtensionDisInfo& info = lines[i]->info;
-        const Runs runs = GetRunsBehindGap(info);
-        const int nextDistance = lines[i + 1]->info.distance;
-        const bool isComparable = i + 1 == last || info.distance <= 2 * nextDistance || nextDistance < kShortDistance;
-        if (runs.empty() || !isComparable) continue;
-        const Runs sorted = SortedByLength(runs);
-        int best = 0;
-        for (size_t j = i + 1; j <= last; ++j) {
-            const Runs others = GetRunsBehindGap(lines[j]->info);
-            if (others.empty()) continue;
-            const int score = OV_BinaryImageProbeLine::GetSimilarityScoreForSegmet(
-                runs, others, sorted, SortedByLength(others), 0.8f, 0.2f, 2, false, false);
-            best = std::max(best, score);
-            if (j == last) scoreOfLast = std::max(scoreOfLast, score);
-        }
-        if (best < kAlike) EndAt(info, info.gapRun);
+    constexpr int kAlike = 55;
+    std::vector<Runs> behindGap, sorted;
+    for (const ExtensionLineRecord* line : lines) {
+        behindGap.push_back(GetRunsBehindGap(line->info));
+        sorted.push_back(SortedByLength(behindGap.back()));
     }
-    ExtensionDisInfo& info = lines[last]->info;
-    if (scoreOfLast < kAlike && info.gapRun >= 0 && info.endRun > info.gapRun && info.distance != 0) {
-        EndAt(info, info.gapRun);
+    for (size_t i = 0; i < lines.size(); ++i) {
+        if (behindGap[i].empty()) continue;
+        int best = 0;
+        for (size_t j = 0; j < lines.size(); ++j) {
+            if (j == i || behindGap[j].empty()) continue;
+            best = std::max(best, OV_BinaryImageProbeLine::GetSimilarityScoreForSegmet(
+                                      behindGap[i], behindGap[j], sorted[i], sorted[j], 0.8f, 0.2f, 2, false, false));
+        }
+        if (best < kAlike) EndAt(lines[i]->info, lines[i]->info.gapRun);
     }
 }
 
@@ -259,7 +251,7 @@ std::vector<std::pair<int, int>> GroupConsistentLines(const ExtensionContext& co
 }
 
 bool CheckExtensionOnIntermediateLines(const ExtensionContext& context, int lineA, int lineB, int distance) {
-    constexpr int kLines = 8, kSameDistance = 10, kEnoughLines = 4;
+    constexpr int kLines = 8, kSameDistance = 10, kEnoughLines = 3;
     constexpr double kBeyond = 0.05, kLeastBeyond = 6;  // more than a speck, or the paper beyond isn't seen
     ExtensionLineRecord records[kLines];
     std::vector<ExtensionLineRecord*> lines;

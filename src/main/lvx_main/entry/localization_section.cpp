@@ -249,6 +249,7 @@ private:
             if (canvas) DrawCodeAreaQuad(canvas.get(), *object);
             TakeZone(object);
         }
+        OVLog::m_instance.WriteTextLog(1, "%s", kCanvasName);
         if (canvas) WriteImgLog(OVMatrixWrite(), *canvas, 1, kCanvasName);
         OVLog::m_instance.WriteTextLog(1, "decode cost %d", static_cast<int>(GetMilliseconds() - start));
     }
@@ -258,7 +259,7 @@ private:
         mUnit->AddElement(zone);
         if (mNext) {
             if (zone->IsProcessedBy(mTree.GetTaskName() + mTree.GetTargetDefName()) ||
-                !mNext->NeedDecodeZone(mPhaseCache, *zone, mOutput)) {
+                !mNext->NeedDecodeZone(mPhaseCache, *zone, mRegion->GetRegionImageInfo(), mOutput)) {
                 return;
             }
             OVRef<SectionResultUnitBase> decoded;

@@ -51,12 +51,12 @@ bool HasPlausibleTimingEdge(const LVX_CodeArea& area) {
 // The locators find the solid edges well: the detection must not have led away from them.
 bool HasLeftSolidEdges(const LVX_CodeArea& area, const OVQuadEdges& foundEdges) {
     constexpr int kLargestTurn = 25;
-    constexpr float kLargestDistance = 0.2f, kModulesOfLocatorError = 3;
+    constexpr float kLargestDistance = 0.2f, kModulesOfLocatorError = 3, kRounding = 2;
     for (int solid : {2, 3}) {
         const OV_LineSegmentEnhanced &found = foundEdges[solid], &edge = area.GetEdges()[solid];
         const float farthest = std::max(std::abs(found.CalcDistanceToPoint(edge.GetStartPoint())),
                                         std::abs(found.CalcDistanceToPoint(edge.GetEndPoint())));
-        if (farthest <= kModulesOfLocatorError * area.moduleSize) continue;
+        if (farthest <= kModulesOfLocatorError * area.moduleSize + kRounding) continue;
         const int turn = std::abs(found.GetAngle(360) - edge.GetAngle(360));
         if (turn > kLargestTurn && turn < 360 - kLargestTurn) return true;
         const float distance = std::abs(found.CalcDistanceToPoint(edge.GetMidPoint()));

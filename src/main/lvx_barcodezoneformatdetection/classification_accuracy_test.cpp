@@ -12,19 +12,30 @@ namespace {
 using namespace orvane::testing;
 
 constexpr uint32_t kLinearFamily = BFG_LINEAR | BFG_PDF417 | BFG_DATABAR;
+constexpr uint32_t kAnyGroup = kLinearFamily | BFG_DATAMATRIX | BFG_QR | BFG_MICRO_QR | BFG_AZTEC;
 
-// What a locator of bars hands over, in any direction and at two pixels a module and more.
-OVRef<LVX_CodeArea> ClassifyPhoto(const DrawnSymbol& symbol, double smallestModule, double largestModule,
-                                  std::mt19937& random) {
+// What a locator hands over, in any direction.
+struct Photo {
+    double smallestModule = 2, largestModule = 6;  // pixels
+    uint32_t groups = kLinearFamily;
+    double modulesOff = 0;  // of the corners
+};
+
+OVRef<LVX_CodeArea> ClassifyPhoto(const DrawnSymbol& symbol, const Photo& photo, std::mt19937& random) {
     Look look;
-    look.modulePixels = std::uniform_real_distribution<>(smallestModule, largestModule)(random);
+    look.modulePixels = std::uniform_real_distribution<>(photo.smallestModule, photo.largestModule)(random);
     look.degrees = std::uniform_real_distribution<>(0, 360)(random);
     look.blurModules = 0.3;
     look.noiseSigma = 6;
-    const SymbolZone zone(MakePicture(symbol, look, random), kLinearFamily);
+    SymbolPicture picture = MakePicture(symbol, look, random);
+    std::uniform_real_distribution<float> off(-1, 1);
+    for (cv::Point2f& corner : picture.corners) {
+        corner += cv::Point2f(off(random), off(random)) * (photo.modulesOff * look.modulePixels);
+    }
+    const SymbolZone zone(picture, photo.groups);
     constexpr uint64_t kFormats = kPlainLinearFormats | BF_TELEPEN | BF_TELEPEN_NUMERIC | BF_GS1_DATABAR | BF_PDF417;
     BarcodeFormatClassifier(zone.image.get(), zone.area.get(), kFormats, nullptr)
-        .Classify({}, BarcodeFormatContainer(kLinearFamily));
+        .Classify({}, BarcodeFormatContainer(static_cast<int>(photo.groups)));
     return zone.area;
 }
 
@@ -36,7 +47,8 @@ struct Kind {
 
 using Verdict = std::function<bool(const LVX_CodeArea&)>;
 
-void ExpectNearlyAll(const std::vector<Kind>& kinds, int symbolsOfKind, const Verdict& isRight) {
+void ExpectNearlyAll(const std::vector<Kind>& kinds, int symbolsOfKind, const Verdict& isRight,
+                     const Photo& photo = {}) {
     std::mt19937 random(TestSeed(5));
     int right = 0;
     std::string wrong;
@@ -50,7 +62,7 @@ void ExpectNearlyAll(const std::vector<Kind>& kinds, int symbolsOfKind, const Ve
             }
             const DrawnSymbol symbol = DrawSymbol(request, kind.barHeight);
             ASSERT_FALSE(symbol.modules.empty()) << kind.name << ": " << symbol.error;
-            const OVRef<LVX_CodeArea> area = ClassifyPhoto(symbol, 2, 6, random);
+            const OVRef<LVX_CodeArea> area = ClassifyPhoto(symbol, photo, random);
             if (isRight(*area)) {
                 ++right;
             } else {
@@ -106,6 +118,15 @@ TEST(SlowClassification, PDF417) {
                     40, [](const LVX_CodeArea& area) { return area.formats.IsFormat(BFG_PDF417); });
 }
 
+TEST(SlowClassification, AztecCodes) {
+    ExpectNearlyAll({{"one layer", {"92", "Orv1", {"--vers=1"}}},
+                     {"three layers", {"92", "Orvane 123456", {"--vers=3"}}},
+                     {"full range, three layers", {"92", "Orvane 123456", {"--vers=7"}}},
+                     {"full range, seven layers", {"92", "Orvane 123456", {"--vers=11"}}}},
+                    60, [](const LVX_CodeArea& area) { return area.formats.IsFormat(BFG_AZTEC); },
+                    {1.9, 4, kAnyGroup, 0.5});
+}
+
 TEST(SlowClassification, BlocksOfTextAreNoCodes) {
     constexpr int kBlocks = 1000;
     std::mt19937 random(TestSeed(6));
@@ -115,7 +136,7 @@ TEST(SlowClassification, BlocksOfTextAreNoCodes) {
         PageDrawer page(400, 200);
         page.AddTextBlock({0, 0, 400, 200}, 24, random);
         const DrawnSymbol text{page.Finish(0, 0, 0, random)(cv::Rect(10, 10, width, height)).clone(), {}};
-        refused += !ClassifyPhoto(text, 1, 1, random)->formats.HasAnyFormat(kLinearFamily);
+        refused += !ClassifyPhoto(text, {1, 1}, random)->formats.HasAnyFormat(kLinearFamily);
     }
     EXPECT_GE(refused, 0.98 * kBlocks);
 }

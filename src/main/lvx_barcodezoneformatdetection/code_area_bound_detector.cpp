@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "main/lvx_barcodezoneformatdetection/small_zone_outline.h"
 #include "pipeline/function_log.h"
 #include "platform/base/mathutils.h"
 #include "settings/barcode_format.h"
@@ -64,6 +65,7 @@ bool CodeAreaBoundDetector::DetectBound(uint32_t& status) {
     status = 0;
     PrepareInitialEdges();
     AdjustBoundsBySmallStep();
+    SquareSmallZone();
     if (!HasKeptSides() || !area.IsConvex()) return false;
     if (!SettleWithoutLargeStep()) AdjustBoundsByLargeStep();
     if (!HasKeptSides() || !area.IsConvex()) return false;
@@ -80,6 +82,23 @@ bool CodeAreaBoundDetector::DetectBound(uint32_t& status) {
     for (int i = 0; i < 4; ++i) area.edgeVerified[i] = IsVerified(i);
     status = VerifyAllEdges() ? 2 : 1;
     return isGood;
+}
+
+// Single edges of a small matrix code have too little to rest on; all its ink together tells more.
+void CodeAreaBoundDetector::SquareSmallZone() {
+    constexpr uint32_t kSquareGroups = BFG_DATAMATRIX | BFG_QR | BFG_AZTEC;
+    constexpr float kSmall = 64;  // pixels
+    constexpr int kLargestTurn = 3, kMargin = 3;
+    LVX_CodeArea& area = *mCodeArea;
+    if (!area.formats.HasAnyFormat(kSquareGroups) || (area.formats.groups & ~kSquareGroups)) return;
+    const OVQuadEdges& edges = area.GetEdges();
+    if (edges[0].GetRealLength() > kSmall || edges[1].GetRealLength() > kSmall) return;
+    const auto turnBetweenOpposite = [&edges](int i) {
+        const int turn = std::abs(edges[i].GetAngle(180) - edges[i + 2].GetAngle(180));
+        return std::min(turn, 180 - turn);
+    };
+    if (turnBetweenOpposite(0) <= kLargestTurn && turnBetweenOpposite(1) <= kLargestTurn) return;
+    if (const auto outline = FindSmallZoneOutline(*image, area, kMargin)) area.SetVertices(*outline);
 }
 
 bool CodeAreaBoundDetector::VerifyAllEdges() {
@@ -148,6 +167,7 @@ bool CodeAreaBoundDetector::SettleWithoutLargeStep() {
     BarcodeFormatContainer& formats = mCodeArea->formats;
     const uint32_t groups = formats.groups;
     if (groups == BFG_MAXICODE || (groups == BFG_MICRO_QR && CountFinderPatterns() == 1)) return true;
+    constexpr uint32_t kSquareGroups = BFG_DATAMATRIX | BFG_QR | BFG_AZTEC;
     if (!formats.HasAnyFormat(BFG_PDF417 | BFG_DATAMATRIX | BFG_QR)) return false;
 
     const OVQuadEdges& edges = mCodeArea->GetEdges();
@@ -158,11 +178,11 @@ bool CodeAreaBoundDetector::SettleWithoutLargeStep() {
         AdjustBoundsByBarcodeFormatFeature(nullptr);
         return true;
     };
-    const uint32_t squareGroups = groups & (BFG_DATAMATRIX | BFG_QR);
+    const uint32_t squareGroups = groups & kSquareGroups;
     if (squareGroups && ratio > 0.9f && ratio < 1.2f) {
         formats = BarcodeFormatContainer(static_cast<int>(squareGroups));
         if (isConfirmed()) return true;
-        formats.groups = groups & ~(BFG_DATAMATRIX | BFG_QR);
+        formats.groups = groups & ~kSquareGroups;
     }
     if (isConfirmed()) return true;
     formats.groups = groups;

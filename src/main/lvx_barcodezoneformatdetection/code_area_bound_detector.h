@@ -51,6 +51,7 @@ private:
     };
 
     void PrepareInitialEdges();
+    void SquareSmallZone();
     void PlaceCrossInStatisticsZone();
     bool SettleWithoutLargeStep();
     bool HasKeptSides() const;

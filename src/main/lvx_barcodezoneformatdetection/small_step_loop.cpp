@@ -131,7 +131,7 @@ void CodeAreaBoundDetector::SearchEdge(int edgeIndex) {
 bool CodeAreaBoundDetector::ShouldTryEdge(int edgeIndex) const {
     constexpr float kShortEdge = 5;
     const uint32_t groups = mCodeArea->formats.groups;
-    if (groups == BFG_QR || groups == BFG_MICRO_QR) {
+    if (groups == BFG_QR || groups == (BFG_QR | BFG_MICRO_QR)) {
         // Between three finder patterns, the edges that meet at the free corner deserve another look.
         return !IsVerified(edgeIndex) || (CountFinderPatterns() == 3 && (edgeIndex == 1 || edgeIndex == 2));
     }

@@ -36,9 +36,10 @@ void ForgetQuietZone(const SegmentInfo& run, RunWidthHistogram& spaces) {
     if (count > 0 && --count == 0) --spaces.total;
 }
 
-// These may print one width of spaces, or of everything. The two widths of MSI look alike when they are small.
-constexpr uint64_t kUniform = BF_TELEPEN | BF_TELEPEN_NUMERIC | BF_MSI_CODE;
-constexpr uint64_t kUniformWhenShort = BF_MATRIX_25 | BF_PHARMACODE_ONE_TRACK;
+// These may print one width of spaces, or of everything. The two widths of MSI look alike when they are small, and so
+// do all widths of a code that is printed wider by some modules.
+constexpr uint64_t kUniform = BF_TELEPEN | BF_TELEPEN_NUMERIC | BF_MSI_CODE | BF_INDUSTRIAL_25 | BF_NONSTANDARD_BARCODE;
+constexpr uint64_t kUniformWhenShort = BF_MATRIX_25 | BF_PHARMACODE_ONE_TRACK | BF_ITF | BF_CODABAR | BF_CODE_11;
 
 }  // namespace
 

@@ -195,6 +195,29 @@ TEST(PageReading, EveryCodeOfAPageIsFoundInItsPlace) {
     }
 }
 
+// To a page a small code is a spot; its modules have to come apart all the same.
+TEST(PageReading, SmallCodesOfALargePage) {
+    std::mt19937 random(TestSeed(8));
+    const std::vector<std::pair<SymbolRequest, std::string>> kinds{
+        {{"58", "small QR", {}}, "small QR"},       {{"71", "small matrix", {}}, "small matrix"},
+        {{"92", "small rings", {}}, "small rings"}, {{"55", "small rows", {}}, "small rows"},
+        {{"20", "small bars", {}}, "small bars"},   {{"8", "SMALL 39", {}}, "SMALL 39"}};
+    constexpr int kWidth = 2400, kHeight = 3000;
+    constexpr double kModulePixels = 2.5;
+    PageDrawer page(kWidth, kHeight);
+    for (size_t i = 0; i < kinds.size(); ++i) {
+        const cv::Point2f centre(kWidth * (i % 2 + 0.5f) / 2, kHeight * (i / 2 + 0.5f) / 3);
+        page.Add(DrawSymbol(kinds[i].first), {.modulePixels = kModulePixels, .degrees = Pick(random, 0, 360)}, centre,
+                 random);
+    }
+    const std::vector<ReadCode> codes = PageReader(4).Read(page.Finish(0.3 * kModulePixels, 0.2, 4, random));
+    EXPECT_EQ(codes.size(), kinds.size());
+    for (const auto& [request, text] : kinds) {
+        EXPECT_TRUE(std::any_of(codes.begin(), codes.end(), [&](const ReadCode& code) { return code.text == text; }))
+            << text;
+    }
+}
+
 TEST(PageReading, TextIsNoBarcode) {
     std::mt19937 random(TestSeed(4));
     PageDrawer page(1200, 1600);

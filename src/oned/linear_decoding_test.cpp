@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <numeric>
 #include <random>
 #include <string>
 #include <vector>
@@ -188,8 +189,11 @@ TEST(LinearDecoding, CodesWithoutStartAndStop) {
         int elements;  // of the character and its gap
         const char* text;
     };
-    for (const Case& c :
-         std::vector<Case>{{BF_CODE_39, "8", "CODE39", 10, "ODE3"}, {BF_CODABAR, "18", "A4015672B", 8, "4015672"}}) {
+    for (const Case& c : std::vector<Case>{{BF_CODE_39, "8", "CODE39", 10, "ODE3"},
+                                           {BF_CODABAR, "18", "A4015672B", 8, "4015672"},
+                                           {BF_CODABAR, "18", "A54061358B", 8, "54061358"},
+                                           {BF_MATRIX_25, "2", "57416299", 6, "57416299"},
+                                           {BF_CODE_11, "1", "85545652", 6, "8554565219"}}) {
         std::mt19937 random(1);
         testing::DrawnSymbol symbol = testing::DrawSymbol({c.symbology, c.data, {}});
         const uint8_t* row = symbol.modules.ptr(0);
@@ -268,6 +272,22 @@ TEST(LinearDecoding, CodesWithOwnStartAndStop) {
             EXPECT_EQ(result->format, BF_NONSTANDARD_BARCODE) << name;
             EXPECT_EQ(result->moduleWidths.size(), elements.size()) << name;
         }
+    }
+}
+
+// Without its first bar a 4 of Matrix 2 of 5 reads as 5, and no check digit tells.
+TEST(LinearDecoding, RowsThatLostABarDontOutvoteWholeOnes) {
+    const std::vector<int> elements{3, 1, 1, 1, 1, 1, 1, 3, 3, 1, 1, 1, 1, 1, 3, 1, 3, 1,  // start, 6, 4
+                                    1, 3, 3, 1, 1, 1, 3, 1, 1, 1, 3, 1, 3, 1, 1, 1, 1};    // 6, 1, stop
+    const int lostBar = std::accumulate(elements.begin(), elements.begin() + 12, 0);
+    std::mt19937 random(1);
+    for (int wholeRows : {8, 12, 20}) {
+        testing::DrawnSymbol symbol = testing::DrawElements(elements);
+        symbol.modules(cv::Rect(lostBar, wholeRows, 1, symbol.modules.rows - wholeRows)) = 255;
+        testing::LinearZone zone(testing::MakePicture(symbol, {}, random));
+        const OVRef<matrixcore::Result> result = Decode(zone, BF_MATRIX_25);
+        ASSERT_TRUE(result) << wholeRows;
+        EXPECT_EQ(result->text, "6461") << wholeRows;
     }
 }
 

@@ -55,9 +55,9 @@ testing::SymbolPicture CutToHeight(testing::SymbolPicture picture) {
     return picture;
 }
 
-// EAN and UPC codes have the same guards: which of them it is shows when they are decoded.
+// EAN and UPC-A codes have the same guards: which of them it is shows when they are decoded.
 bool IsRight(uint64_t found, uint64_t format) {
-    return (found & format) || ((found & kEanUpcFormats) && (format & kEanUpcFormats));
+    return (found & format) || ((found & kEanUpcAFormats) && (format & kEanUpcAFormats));
 }
 
 TEST(MultiFormatDecoder, TheRightFormatComesFirst) {

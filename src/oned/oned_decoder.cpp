@@ -88,6 +88,10 @@ bool AddMissingEnds(LVXOnedDecoderBase& decoder) {
             decoder.mUnits[start].mCandidates[0].mSymbolValue = kFirstStartRow + subset[0] - 'A';
         }
     }
+    // The characters that stood in for them are data.
+    for (int end : {decoder.mUnitSequence.front(), decoder.mUnitSequence.back()}) {
+        decoder.mUnits[end].mKind = OUK_CHARACTER;
+    }
     decoder.mUnitSequence.push_back(stop);
     decoder.mUnitSequence.insert(decoder.mUnitSequence.begin(), start);
     return true;

@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <cstdio>
 #include <functional>
+#include <opencv2/imgproc.hpp>
 
 #include "main/lvx_barcodezoneformatdetection/format_classifier.h"
 #include "settings/barcode_format.h"
@@ -32,7 +34,7 @@ OVRef<LVX_CodeArea> ClassifyPhoto(const DrawnSymbol& symbol, const Photo& photo,
     for (cv::Point2f& corner : picture.corners) {
         corner += cv::Point2f(off(random), off(random)) * (photo.modulesOff * look.modulePixels);
     }
-    const SymbolZone zone(picture, photo.groups);
+    const SymbolZone zone(picture, photo.groups, static_cast<int>(random() % 4));
     constexpr uint64_t kFormats = kPlainLinearFormats | BF_TELEPEN | BF_TELEPEN_NUMERIC | BF_GS1_DATABAR | BF_PDF417;
     BarcodeFormatClassifier(zone.image.get(), zone.area.get(), kFormats, nullptr)
         .Classify({}, BarcodeFormatContainer(static_cast<int>(photo.groups)));
@@ -127,18 +129,67 @@ TEST(SlowClassification, AztecCodes) {
                     {1.9, 4, kAnyGroup, 0.5});
 }
 
-TEST(SlowClassification, BlocksOfTextAreNoCodes) {
-    constexpr int kBlocks = 1000;
+using Draw = std::function<cv::Mat(std::mt19937&)>;
+
+int Pick(std::mt19937& random, int least, int most) { return std::uniform_int_distribution(least, most)(random); }
+
+cv::Mat DrawBlockOfText(std::mt19937& random) {
+    PageDrawer page(400, 200);
+    page.AddTextBlock({0, 0, 400, 200}, 24, random);
+    return page.Finish(0, 0, 0, random)(cv::Rect(10, 10, Pick(random, 60, 359), Pick(random, 40, 169))).clone();
+}
+
+// Cut out as closely as a locator does.
+cv::Mat DrawLetters(int count, int height, std::mt19937& random) {
+    constexpr int kInk = 30, kPaper = 235;
+    std::string text(count, ' ');
+    const char first = random() % 2 == 0 ? 'A' : 'a';
+    for (char& c : text) c = static_cast<char>(first + random() % 26);
+    cv::Mat page(4 * height, (count + 2) * 2 * height, CV_8U, cv::Scalar(kPaper));
+    cv::putText(page, text, {height, 2 * height}, cv::FONT_HERSHEY_SIMPLEX, height / 22.0, kInk,
+                std::max(1, height / 10), cv::LINE_AA);
+    return page(cv::boundingRect(page < (kInk + kPaper) / 2)).clone();
+}
+
+cv::Mat DrawStripes(std::mt19937& random) {
+    const int bar = Pick(random, 4, 12), space = Pick(random, 4, 12);
+    cv::Mat stripes(Pick(random, 60, 160), (bar + space) * Pick(random, 10, 40) + bar, CV_8U, cv::Scalar(255));
+    for (int x = 0; x < stripes.cols; x += bar + space) stripes.colRange(x, x + bar) = 0;
+    return stripes;
+}
+
+cv::Mat DrawTexture(std::mt19937& random) {
+    cv::Mat texture(Pick(random, 60, 160), Pick(random, 100, 400), CV_8U);
+    cv::RNG(random()).fill(texture, cv::RNG::UNIFORM, 0, 255);
+    cv::GaussianBlur(texture, texture, {}, Pick(random, 1, 3), Pick(random, 1, 8));
+    cv::normalize(texture, texture, 0, 255, cv::NORM_MINMAX);
+    return texture;
+}
+
+TEST(SlowClassification, WhatElseIsPrintedIsNoCode) {
+    constexpr int kZones = 500;
+    struct Lure {
+        const char* name;
+        Draw draw;
+        double leastRefused;
+    };
     std::mt19937 random(TestSeed(6));
-    int refused = 0;
-    for (int i = 0; i < kBlocks; ++i) {
-        const int width = 60 + static_cast<int>(random() % 300), height = 40 + static_cast<int>(random() % 130);
-        PageDrawer page(400, 200);
-        page.AddTextBlock({0, 0, 400, 200}, 24, random);
-        const DrawnSymbol text{page.Finish(0, 0, 0, random)(cv::Rect(10, 10, width, height)).clone(), {}};
-        refused += !ClassifyPhoto(text, {1, 1}, random)->formats.HasAnyFormat(kLinearFamily);
+    for (const Lure& lure : std::vector<Lure>{
+             {"block of text", DrawBlockOfText, 0.98},
+             {"line of text",
+              [](auto& random) { return DrawLetters(Pick(random, 12, 40), Pick(random, 12, 40), random); }, 0.97},
+             {"large word", [](auto& random) { return DrawLetters(Pick(random, 3, 7), Pick(random, 60, 90), random); },
+              0.92},
+             {"stripes", DrawStripes, 0.97},
+             {"texture", DrawTexture, 0.97},
+         }) {
+        int refused = 0;
+        for (int i = 0; i < kZones; ++i) {
+            refused += !ClassifyPhoto({lure.draw(random), {}}, {1, 1}, random)->formats.HasAnyFormat(kLinearFamily);
+        }
+        std::printf("%-14s %d of %d refused\n", lure.name, refused, kZones);
+        EXPECT_GE(refused, lure.leastRefused * kZones) << lure.name;
     }
-    EXPECT_GE(refused, 0.98 * kBlocks);
 }
 
 }  // namespace

@@ -125,7 +125,16 @@ bool SmallStepBoundAdjuster::TakeClearBorder(const OV_LineSegmentEnhanced& line)
     search.reach = GetReachOfBorder();
     search.thinnestInk = MathUtils::truncate(edgeSet->GetModuleSize() / 3);
     search.wantsOutermost = IsLinearFamily(edgeSet->GetGroups()) && mSearch.edgeIndex % 2 == 1;
-    const std::optional<OV_LineSegmentEnhanced> border = FindInkBorder(*image, line, search);
+    std::optional<OV_LineSegmentEnhanced> border;
+    if (edgeSet->GetGroups() == BFG_MAXICODE) {
+        // Its zone is guessed from the bull's-eye, and its sparse rows look like borders.
+        constexpr float kModulesOfGuess = 6;
+        InkBorderSearch outline = search;
+        outline.reach = MathUtils::truncate(kModulesOfGuess * edgeSet->GetModuleSize());
+        outline.wantsOutermost = true;
+        border = FindInkBorder(*image, line, outline);
+    }
+    if (!border) border = FindInkBorder(*image, line, search);
     if (!border) return false;
     const double distance = border->GetMidPoint().DistanceTo(mSearch.input.GetMidPoint());
     if (mSearch.distanceLimit >= 1 && MathUtils::truncate(distance) > mSearch.distanceLimit) return false;
@@ -151,20 +160,21 @@ int SmallStepBoundAdjuster::GetReachOfBorder() const {
     return MathUtils::truncate(depth / 2 / kPartOfZone) + kRounding;
 }
 
-// How far outside the line looks for more of the code, in units.
+// How far outside the line looks for more of the code, in units: beyond a light row of modules.
 int SmallStepBoundAdjuster::ChooseProbeWidth() const {
     constexpr int kUsualWidth = 3;
     const uint32_t groups = edgeSet->GetGroups();
     const float moduleSize = edgeSet->GetModuleSize();
     const auto modules = [=](float count) { return MathUtils::truncate(count * moduleSize); };
     const bool isMeasured = moduleSize > 0;
-    if (groups == BFG_AZTEC) return isMeasured ? modules(1.5f) : kUsualWidth;
-    if (groups & BFG_QR) return isMeasured ? modules(1) : kUsualWidth;
+    if (groups == BFG_AZTEC) return isMeasured ? modules(1.5f) : std::max(kUsualWidth, mMeanRun);
+    if (groups & BFG_QR) return isMeasured ? modules(1) : std::max(kUsualWidth, mMeanRun);
     if (groups != 0 && !(groups & ~(BFG_PDF417 | BFG_MICRO_PDF417))) {
         if (isMeasured) return modules(0.5f);
         return MathUtils::truncate(2 * std::max(CalcSimilar1DModuleSize(1, 3), 1.0f));
     }
-    return !IsLinearFamily(groups) && isMeasured ? modules(0.5f) : 1;
+    if (isMeasured) return IsLinearFamily(groups) ? 1 : modules(0.5f);
+    return std::max(1, mMeanRun);
 }
 
 // Moves the line, looks at it and chooses the next move; true when the search is over.

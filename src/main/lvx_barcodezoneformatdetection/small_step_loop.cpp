@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "main/lvx_barcodezoneformatdetection/border_alignment.h"
 #include "main/lvx_barcodezoneformatdetection/code_area_bound_detector.h"
 #include "main/lvx_barcodezoneformatdetection/datamatrix_edge_score.h"
 #include "pipeline/function_log.h"
@@ -26,6 +27,10 @@ float MeasureMeanRun(const OV_Quad& quad, const OVMatrix& image, bool isAlongFir
         }
     }
     return runs > 0 ? static_cast<float>(pixels) / runs : -1.0f;
+}
+
+float MeasureMeanRun(const OV_Quad& quad, const OVMatrix& image) {
+    return std::min(MeasureMeanRun(quad, image, true), MeasureMeanRun(quad, image, false));
 }
 
 // How long the part of `edge` is that lies within `whole`, which runs the same way.
@@ -72,6 +77,9 @@ void CodeAreaBoundDetector::AdjustBoundsBySmallStep() {
         OVLog::m_instance.WriteTextLog(9, "orignal codeArea %s", area.ToText().c_str());
     }
     mSmallStepAdjuster = MakeOVRefOfObject<SmallStepBoundAdjuster>(edgeSet, image);
+    if (area.localizationMode == LM_STATISTICS) {
+        mSmallStepAdjuster->SetMeanRun(MathUtils::truncate(MeasureMeanRun(area, *image)));
+    }
     mPassCount = 0;
     for (StartLines& starts : mStartLines) starts = StartLines();
 
@@ -102,6 +110,10 @@ void CodeAreaBoundDetector::AdjustBoundsBySmallStep() {
         OVLog::m_instance.WriteTextLog(9, "stopIter %d", isDone);
         isDone = isDone || !area.IsConvex();
     }
+    // Bars and stacked rows show their direction well enough.
+    if (!IsLinearFamily(area.formats.groups) && area.IsConvex()) {
+        AlignBorders(*image, edgeSet->sideCodes, area.moduleSize, area);
+    }
 }
 
 void CodeAreaBoundDetector::SearchEdge(int edgeIndex) {
@@ -126,7 +138,7 @@ void CodeAreaBoundDetector::SearchEdge(int edgeIndex) {
 bool CodeAreaBoundDetector::ShouldTryEdge(int edgeIndex) const {
     constexpr float kShortEdge = 5;
     const uint32_t groups = mCodeArea->formats.groups;
-    if (groups == BFG_QR || groups == BFG_MICRO_QR) {
+    if (groups == BFG_QR || groups == (BFG_QR | BFG_MICRO_QR)) {
         // Between three finder patterns, the edges that meet at the free corner deserve another look.
         return !IsVerified(edgeIndex) || (CountFinderPatterns() == 3 && (edgeIndex == 1 || edgeIndex == 2));
     }
@@ -162,8 +174,9 @@ bool CodeAreaBoundDetector::IsSmallStepDone(const EdgeFlags& verifiedBefore) con
 }
 
 bool CodeAreaBoundDetector::SmallStepShouldStop(const EdgeFlags& verifiedBefore) const {
-    constexpr int kMostPasses = 3;
-    if (mPassCount > kMostPasses || AreAllEdgesVerified()) return true;
+    constexpr int kMostPasses = 3, kMostPassesFromMiddle = 6;
+    const int mostPasses = mCodeArea->localizationMode == LM_STATISTICS ? kMostPassesFromMiddle : kMostPasses;
+    if (mPassCount > mostPasses || AreAllEdgesVerified()) return true;
     for (int i = 0; i < 4; ++i) {
         if (IsVerified(i) != verifiedBefore.isSet[i]) return false;
     }
@@ -239,9 +252,7 @@ void CodeAreaBoundDetector::ComputeEdgeSteps() {
 void CodeAreaBoundDetector::DefaultEdgeSteps() {
     constexpr int kLargestStep = 4, kSmallestStep = 2;
     if (mPassCount >= 2 && mCodeArea->localizationMode == LM_STATISTICS) {
-        const OV_Quad& quad = *mCodeArea;
-        const float run = std::min(MeasureMeanRun(quad, *image, true), MeasureMeanRun(quad, *image, false));
-        const int step = MathUtils::truncate(0.5 * run);
+        const int step = MathUtils::truncate(0.5 * MeasureMeanRun(*mCodeArea, *image));
         SetEdgeSteps(step < 1 ? kLargestStep : step);
         return;
     }

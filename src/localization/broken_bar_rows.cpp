@@ -127,9 +127,8 @@ void Join(LVX_CodeArea& area, const LVX_CodeArea& other, const Place (&corners)[
 }
 
 bool JoinIfBroken(LVX_CodeArea& area, const LVX_CodeArea& other, const OVMatrix& binary) {
-    const BarRow whole(area);
+    const BarRow whole(area), piece(other);
     for (const BarRow& row : {whole, whole.Turned()}) {
-        const BarRow piece(other);
         Continuation behind;
         if (!FindContinuation(row, piece, behind) || !HasBarsUpTo(binary, row, behind.end)) continue;
         Place ends[2] = {row.At(behind.end, 0), row.At(behind.end, 1)};
@@ -153,7 +152,9 @@ void JoinBrokenRows(std::vector<OVRef<LVX_CodeArea>>& areas, const OVMatrix& bin
     for (size_t i = 0; i < areas.size(); ++i) {
         if (!MayBeBroken(*areas[i])) continue;
         for (size_t j = i + 1; j < areas.size();) {
-            if (!MayBeBroken(*areas[j]) || !JoinIfBroken(*areas[i], *areas[j], binary)) {
+            if (MayBeBroken(*areas[j]) && JoinIfBroken(*areas[j], *areas[i], binary)) {
+                std::swap(areas[i], areas[j]);
+            } else if (!MayBeBroken(*areas[j]) || !JoinIfBroken(*areas[i], *areas[j], binary)) {
                 ++j;
                 continue;
             }

@@ -34,6 +34,7 @@ inline const std::vector<LinearCode>& GetLinearCodes() {
         {"Codabar", BF_CODABAR, {"18", "A40156-7:8B", {}}, "40156-7:8"},
         {"ITF", BF_ITF, {"3", "0123456789", {}}, "0123456789"},
         {"Industrial 2 of 5", BF_INDUSTRIAL_25, {"7", "0123456789", {}}, "0123456789"},
+        {"Matrix 2 of 5", BF_MATRIX_25, {"2", "0123456789", {}}, "0123456789"},
         {"EAN-13", BF_EAN_13, {"13", "590123412345", {"--guarddescent=0"}}, "5901234123457"},
         {"EAN-8", BF_EAN_8, {"13", "9638507", {"--guarddescent=0"}}, "96385074"},
         {"UPC-A", BF_UPC_A, {"34", "72527270270", {"--guarddescent=0"}}, "725272702703"},
@@ -80,6 +81,15 @@ inline std::vector<int> MeasureWidths(const DrawnSymbol& symbol, double modulePi
         start = edge;
     }
     return widths;
+}
+
+// Bars and spaces of so many modules each, a bar first.
+inline DrawnSymbol DrawElements(const std::vector<int>& modules) {
+    cv::Mat row(1, 0, CV_8U);
+    for (size_t i = 0; i < modules.size(); ++i) {
+        cv::hconcat(row, cv::Mat(1, modules[i], CV_8U, cv::Scalar(i % 2 == 0 ? 0 : 255)), row);
+    }
+    return {cv::repeat(row, 40, 1), {}};
 }
 
 }  // namespace orvane::testing

@@ -334,6 +334,29 @@ TEST(LinearPageReading, EveryCodeOfAPageIsFoundInItsPlace) {
     }
 }
 
+// Asked for alone, a code is judged more strictly: few characters may look uniform, and so may a part of many.
+TEST(LinearPageReading, TextsOfAnyLengthAreReadWhenTheirFormatIsAskedForAlone) {
+    constexpr Condition kClean{"clean", 4, 4, 0, 0, false, 1, 0};
+    constexpr int kOneCheckCharacter = 10;  // longer texts of Code 11 have two
+    std::mt19937 random(TestSeed(1));
+    for (LinearKind kind : LinearKinds()) {
+        if (kind.shortest == kind.longest) continue;
+        const std::string format = "BF_" + std::string(kind.format);
+        kind.requested = format.c_str();
+        PageReader reader(MakeSettings(kind));
+        for (int length : {2, 3, 20}) {
+            if (kind.format == std::string("CODE_11") && length > kOneCheckCharacter) continue;
+            kind.shortest = kind.longest = std::max(length, kind.multiple);
+            const Trial trial = MakeTrial(kind, kClean, random);
+            const std::vector<ReadCode> codes = reader.Read(trial.picture.image);
+            const Answer answer = Judge(kind, trial, codes);
+            if (answer == Answer::kRight || answer == Answer::kMisplaced) continue;
+            ADD_FAILURE() << kind.name << " '" << trial.data << "'";
+            Report(kind, kClean, length, trial, codes);
+        }
+    }
+}
+
 // Bars and spaces of one width, of many widths, and a fence of few thick ones.
 TEST(LinearPageReading, StripesAreNoBarcode) {
     std::mt19937 random(TestSeed(1));

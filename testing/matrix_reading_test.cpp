@@ -2,6 +2,7 @@
 #include <json/json.h>
 
 #include <algorithm>
+#include <cstdio>
 #include <sstream>
 #include <string>
 #include <vector>
@@ -240,6 +241,31 @@ TEST(MatrixReading, APageWithOneCodeOfEachKind) {
                                 }),
                   1)
             << kind.request.data;
+    }
+}
+
+// Whole pictures of codes with modules of two pixels.
+TEST(SlowMatrixReading, SmallModules) {
+    constexpr int kPictures = 100;
+    std::mt19937 random(TestSeed(6));
+    PageReader reader(4);
+    struct Kind {
+        const char *name, *symbology;
+        int mostLetters;
+        double leastRead;
+    };
+    for (const Kind& kind :
+         {Kind{"Aztec", "92", 50, 0.8}, Kind{"DataMatrix", "71", 50, 0.93}, Kind{"QR code", "58", 50, 0.95},
+          Kind{"Micro QR code", "97", 10, 0.95}, Kind{"PDF417", "55", 50, 0.95}}) {
+        int read = 0;
+        for (int i = 0; i < kPictures; ++i) {
+            const std::string text = LettersOf(3 + int(random() % (kind.mostLetters - 2)), random);
+            const DrawnSymbol symbol = DrawSymbol({kind.symbology, text, {}});
+            const Look look{.modulePixels = 2, .degrees = PickAngle(random), .blurModules = 0.3, .noiseSigma = 6};
+            read += ReadOnly(reader, MakePicture(symbol, look, random).image) == text;
+        }
+        std::printf("%-14s %d of %d\n", kind.name, read, kPictures);
+        EXPECT_GE(read, kind.leastRead * kPictures) << kind.name;
     }
 }
 

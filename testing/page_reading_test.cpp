@@ -112,19 +112,38 @@ TEST(PageReading, QRCodesAsCamerasShowThem) {
     EXPECT_EQ(MeasureRate(reader, "MICRO_QR", PickMicroQR, kEverything, kCount, random).read, kCount);
 }
 
-// The statistics only find dark regions; the search for borders has to turn them into zones.
-TEST(PageReading, StatisticsAloneFindQRCodes) {
+// With one localization mode, and one deblur mode or the built-in ones.
+std::string MakeSettingsOfOneMode(const char* localizationMode, const char* deblurMode = nullptr) {
     Json::Value settings;
     std::istringstream(MakeUsualSettings(1)) >> settings;
     for (Json::Value& section : settings["BarcodeReaderTaskSettingOptions"][0]["SectionArray"]) {
         if (section["Section"] == "BarcodeLocalization") {
-            section["StageArray"][0]["LocalizationModes"][0]["Mode"] = "LM_STATISTICS";
+            section["StageArray"][0]["LocalizationModes"][0]["Mode"] = localizationMode;
             section["StageArray"][0]["LocalizationModes"].resize(1);
+        } else if (section["Section"] == "BarcodeDecoding" && deblurMode) {
+            Json::Value& stage = section["StageArray"][0];
+            stage["Stage"] = "DecodeBarcodes";
+            stage["DeblurModes"][0]["Mode"] = deblurMode;
         }
     }
+    return settings.toStyledString();
+}
+
+// The statistics only find dark regions; the search for borders has to turn them into zones.
+TEST(PageReading, StatisticsAloneFindQRCodes) {
     std::mt19937 random(TestSeed(1));
-    PageReader reader(settings.toStyledString());
+    PageReader reader(MakeSettingsOfOneMode("LM_STATISTICS"));
     EXPECT_GE(MeasureRate(reader, "QR_CODE", PickQR, {"statistics", 4, 8, 0, 0, 0, 0}, 8, random).read, 5);
+}
+
+// Zones keep the binary image that they were found on.
+TEST(PageReading, TheImageOfALocalizationModeIsDecoded) {
+    std::mt19937 random(1);
+    const SymbolPicture picture = MakePicture(DrawSymbol({"58", "Found and read", {}}), {.modulePixels = 6}, random);
+    for (const char* mode : {"LM_CONNECTED_BLOCKS", "LM_STATISTICS"}) {
+        PageReader reader(MakeSettingsOfOneMode(mode, "DM_BASED_ON_LOC_BIN"));
+        EXPECT_EQ(reader.Read(picture.image).size(), 1u) << mode;
+    }
 }
 
 struct PlacedCode {
@@ -173,6 +192,29 @@ TEST(PageReading, EveryCodeOfAPageIsFoundInItsPlace) {
         ASSERT_NE(code, codes.end()) << placed.format << " '" << placed.text << "'";
         EXPECT_LE(LargestCornerDistance(placed.corners, code->corners), placed.modulePixels)
             << placed.format << " '" << placed.text << "' with modules of " << placed.modulePixels;
+    }
+}
+
+// To a page a small code is a spot; its modules have to come apart all the same.
+TEST(PageReading, SmallCodesOfALargePage) {
+    std::mt19937 random(TestSeed(8));
+    const std::vector<std::pair<SymbolRequest, std::string>> kinds{
+        {{"58", "small QR", {}}, "small QR"},       {{"71", "small matrix", {}}, "small matrix"},
+        {{"92", "small rings", {}}, "small rings"}, {{"55", "small rows", {}}, "small rows"},
+        {{"20", "small bars", {}}, "small bars"},   {{"8", "SMALL 39", {}}, "SMALL 39"}};
+    constexpr int kWidth = 2400, kHeight = 3000;
+    constexpr double kModulePixels = 2.5;
+    PageDrawer page(kWidth, kHeight);
+    for (size_t i = 0; i < kinds.size(); ++i) {
+        const cv::Point2f centre(kWidth * (i % 2 + 0.5f) / 2, kHeight * (i / 2 + 0.5f) / 3);
+        page.Add(DrawSymbol(kinds[i].first), {.modulePixels = kModulePixels, .degrees = Pick(random, 0, 360)}, centre,
+                 random);
+    }
+    const std::vector<ReadCode> codes = PageReader(4).Read(page.Finish(0.3 * kModulePixels, 0.2, 4, random));
+    EXPECT_EQ(codes.size(), kinds.size());
+    for (const auto& [request, text] : kinds) {
+        EXPECT_TRUE(std::any_of(codes.begin(), codes.end(), [&](const ReadCode& code) { return code.text == text; }))
+            << text;
     }
 }
 

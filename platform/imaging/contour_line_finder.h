@@ -5,7 +5,7 @@
 #include "platform/imaging/contour_image.h"
 #include "platform/imaging/contour_line.h"
 
-namespace orvane {
+namespace orvane __attribute__((visibility("default"))) {
 
 struct ContourLineLimits {
     int leastContourPoints = 8;

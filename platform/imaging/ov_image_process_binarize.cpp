@@ -13,6 +13,7 @@ namespace orvane {
 namespace {
 
 constexpr int kMaxCellSide = 8;
+constexpr int kNearBlock = 21, kWideBlock = 2 * kNearBlock;
 
 // A square of pixels: the sum of its grey levels, and how many of it are ink or as dark as their surroundings.
 struct Cell {
@@ -171,6 +172,43 @@ void FillHollows(const CellGrid& cells, int compensation, cv::Mat& ink) {
     for (int row = 0; row < ink.rows; ++row) InkCells(grown.ptr(row / cells.side()), cells, ink.ptr(row), ink.cols);
 }
 
+// A wide block sees a small code as a spot on paper and takes the grey between its modules for ink. Ink has to be
+// darker than what is near it too. Where it hardly is, the pixel is kDoubtful: it may be noise in solid ink.
+constexpr uint8_t kDoubtful = 128;
+
+void ClearBetweenModules(const uint8_t* grey, const uint8_t* mean, const uint8_t* nearMean, int width, uint8_t* ink) {
+    constexpr int kClearlyDarker = 5, kShareOfContrast = 6, kNoise = 16;
+    for (int x = 0; x < width; ++x) {
+        const uint8_t contrast = std::max(mean[x], nearMean[x]) - nearMean[x];
+        const uint8_t darker = std::max(grey[x], nearMean[x]) - grey[x];
+        const uint8_t lighter = std::max(grey[x], nearMean[x]) - nearMean[x];
+        const uint8_t doubtful = lighter <= std::max(contrast / kShareOfContrast, kNoise) ? kDoubtful : 0;
+        ink[x] &= darker >= kClearlyDarker ? 255 : doubtful;
+    }
+}
+
+// Doubtful pixels are ink where there is hardly any paper around them.
+void SettleDoubtfulPixels(cv::Mat& ink) {
+    constexpr int kReach = 2, kSpecks = 3;
+    std::vector<cv::Point> dark;
+    for (int y = 0; y < ink.rows; ++y) {
+        const uint8_t* row = ink.ptr(y);
+        const int top = std::max(y - kReach, 0), bottom = std::min(y + kReach, ink.rows - 1);
+        const uint8_t* const end = row + ink.cols;
+        for (const uint8_t* pixel = row; (pixel = std::find(pixel, end, kDoubtful)) != end; ++pixel) {
+            const int x = static_cast<int>(pixel - row);
+            const int left = std::max(x - kReach, 0), right = std::min(x + kReach, ink.cols - 1);
+            int paper = 0;
+            for (int v = top; v <= bottom; ++v) {
+                for (int u = left; u <= right; ++u) paper += ink.ptr(v)[u] == 0;
+            }
+            if (paper <= kSpecks) dark.emplace_back(x, y);
+        }
+    }
+    cv::threshold(ink, ink, kDoubtful, 255, cv::THRESH_BINARY);
+    for (const cv::Point& pixel : dark) ink.at<uint8_t>(pixel) = 255;
+}
+
 // A pixel without an ink neighbour is nobody's neighbour either, so the picture can be cleaned in place.
 void RemoveSingleInkPixels(cv::Mat& ink) {
     const int width = ink.cols;
@@ -209,12 +247,18 @@ bool OV_ImageProcess::BinImgWithFillInnerSpace(const OVMatrix& grey, OVMatrix& o
         const cv::Mat mean = GetBlockMean(levels, blockWidth, blockHeight);
         const int blockSide = std::min(OVThreshold::GetBlockSide(blockWidth, levels.cols),
                                        OVThreshold::GetBlockSide(blockHeight, levels.rows));
+        cv::Mat nearMean;
+        if (blockSide > kWideBlock) nearMean = GetBlockMean(levels, kNearBlock, kNearBlock);
         CellGrid cells(levels.size(), std::clamp(blockSide / 5, 1, kMaxCellSide));
         ink.create(levels.size(), CV_8U);
         for (int row = 0; row < levels.rows; ++row) {
             MarkDarkerThanMean(levels.ptr(row), mean.ptr(row), levels.cols, compensation, ink.ptr(row));
+            if (!nearMean.empty()) {
+                ClearBetweenModules(levels.ptr(row), mean.ptr(row), nearMean.ptr(row), levels.cols, ink.ptr(row));
+            }
             cells.AddRow(row, levels.ptr(row), mean.ptr(row), ink.ptr(row), compensation);
         }
+        if (!nearMean.empty()) SettleDoubtfulPixels(ink);
         FillHollows(cells, compensation, ink);
     });
     if (!done) return false;

@@ -126,6 +126,23 @@ TEST(Binarisation, FillingTellsInkFromNoisyPaper) {
     }
 }
 
+// On a large page blocks are wide: stripes that blur has left grey still come apart, and solid ink stays solid.
+TEST(Binarisation, SmallModulesComeApartOnALargePage) {
+    constexpr int kPaper = 230, kDark = 90, kBetween = 160, kInk = 40, kStripe = 2;
+    std::mt19937 random(3);
+    std::normal_distribution<double> noise(0, 6);
+    OVMatrix page(1600, 1600, OVMatrix::k8U, kPaper), binary;
+    for (int x = 0; x < 60; ++x) FillRect(page, 300 + x, 300, 1, 60, x / kStripe % 2 ? kBetween : kDark);
+    FillRect(page, 800, 800, 60, 60, kInk);
+    for (int y = 800; y < 860; ++y) {
+        for (int x = 800; x < 860; ++x) page.ptr(y)[x] += static_cast<int>(std::lround(noise(random)));
+    }
+    ASSERT_TRUE(OV_ImageProcess::BinImgWithFillInnerSpace(page, binary, 0, 0, 10, true));
+    EXPECT_NEAR(CountValue(OVMatrix(binary, {310, 310, 40, 40}), 255), 800, 40);
+    EXPECT_GE(CountValue(OVMatrix(binary, {800, 800, 60, 60}), 255), 3580);
+    EXPECT_EQ(CountValue(binary, 255) + CountValue(binary, 0), 1600 * 1600);
+}
+
 TEST(Binarisation, FixedThresholdIncludesItsLevel) {
     const OVRef<OVMatrix> out = OV_ImageProcess::BinarizeImageByThresholdValue(MakeGrey({{99, 100, 101}}), 100);
     EXPECT_EQ(GetRowsOf(*out), (Rows{{255, 255, 0}}));

@@ -10,7 +10,7 @@
 #include "platform/imaging/ov_model.h"
 
 // For sources of this folder only: no header that the module sees includes OpenCV.
-namespace orvane {
+namespace orvane __attribute__((visibility("default"))) {
 
 struct OV_ModelObject::Network {
     static std::shared_ptr<Network> Read(const std::string& path);  // null: unreadable

@@ -49,7 +49,7 @@ TEST(LinearFormatJudgement, TheZonesOwnFormatStandsFirst) {
         EXPECT_TRUE(judged.isWorthWhile) << code.name;
         ASSERT_FALSE(judged.records.empty()) << code.name;
         const uint64_t best = judged.records.front().format;
-        const bool isEanUpc = (code.format & kEanUpcFormats) && (best & kEanUpcFormats);
+        const bool isEanUpc = (code.format & kEanUpcAFormats) && (best & kEanUpcAFormats);
         EXPECT_TRUE((best & code.format) || isEanUpc) << code.name << " judged as " << std::hex << best;
     }
 }

@@ -29,7 +29,7 @@ OVRef<matrixcore::Result> Read(Runs& runs, int direction, DecodeHints& hints, st
 
 TEST(RunWidthDecoding, ModuleCountsGiveTheTextEitherWay) {
     for (const testing::LinearCode& code : testing::PlainLinearCodes()) {
-        if (code.format == BF_TELEPEN) continue;  // never deblurred
+        if (code.format & (BF_TELEPEN | BF_MATRIX_25)) continue;  // never deblurred
         for (bool reversed : {false, true}) {
             std::vector<int> counts = CountModules(code);
             if (reversed) std::reverse(counts.begin(), counts.end());

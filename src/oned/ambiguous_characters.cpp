@@ -1,9 +1,11 @@
 #include <algorithm>
 #include <cstdlib>
+#include <optional>
 
 #include "oned/character_candidates.h"
 #include "oned/oned_decoder_base.h"
 #include "oned/sequence_reader.h"
+#include "oned/symbol_profile.h"
 
 namespace orvane::lvx {
 namespace {
@@ -133,8 +135,9 @@ private:
 // Tries the candidates of uncertain characters until the code's own checks accept a text.
 class CombinationSearch {
 public:
-    CombinationSearch(LVXOnedDecoderBase& decoder, int givenScore)
-        : mDecoder(decoder), mFormat(decoder.mBarcodeFormat), mGivenScore(givenScore) {}
+    // Without a profile the text is all there is to judge by.
+    CombinationSearch(LVXOnedDecoderBase& decoder, int givenScore, const SymbolProfile* profile)
+        : mDecoder(decoder), mProfile(profile), mFormat(decoder.mBarcodeFormat), mGivenScore(givenScore) {}
 
     bool Read(const std::vector<int>& choices, Reading& reading) const {
         reading = {};
@@ -144,7 +147,7 @@ public:
                                                                         reading.score, reading.meanScore);
         reading.format = mDecoder.mBarcodeFormat;
         if (reading.format != mFormat) ChangeDecodedFormat(mDecoder, mFormat);
-        return isRead;
+        return isRead && !(mProfile && mProfile->Contradicts(choices));
     }
 
     bool FindFirst(OVDataPriorIterater& combinations, Reading& reading) const {
@@ -184,6 +187,7 @@ private:
     int GetMostTries() const { return mFormat & BF_GS1_DATABAR ? 8 : 16; }
 
     LVXOnedDecoderBase& mDecoder;
+    const SymbolProfile* mProfile;
     uint64_t mFormat;
     int mGivenScore;
 };
@@ -196,7 +200,9 @@ bool LVXOnedDecoderBase::DecodeAmbiguousCharacters(Ambiguities& ambiguities, std
                                                    const Elements& elements) {
     if (!mFragmentDecoder) return false;
     const bool checksWidths = !edges.empty() && ((mBarcodeFormat & kEanUpcFormats) || forceWidthCheck);
-    const CombinationSearch search(*this, score);
+    std::optional<SymbolProfile> profile;  // a deblurred line was fitted to characters already
+    if (edges.empty() && elements.empty()) profile.emplace(*this);
+    const CombinationSearch search(*this, score, profile ? &*profile : nullptr);
     Reading reading;
     bool isRead = false;
     if (ambiguities.empty()) {

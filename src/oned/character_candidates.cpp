@@ -181,7 +181,7 @@ struct SymbolLayout {
 SymbolLayout LayoutOf(uint64_t format) {
     switch (format) {
         case BF_MATRIX_25:
-            return {5, 3, true, false, false};
+            return {5, 5, true, false, false};
         case BF_CODABAR:
             return {7, 7, true, false, false};
         case BF_ITF:
@@ -220,7 +220,7 @@ bool LVXIFragmentDecoder::DecodeCharacters(LVXOnedDecoderBase* decoder, std::str
     if (!reader.HasCharacters()) return false;
 
     const int thinSpace = layout.hasThinSpaces ? 1 : 0;
-    reader.AppendModules(reader.GetStart(), layout.startElements, thinSpace);
+    reader.AppendEnd(reader.GetStart(), layout.startElements, thinSpace);
     if (layout.hasGaps) moduleCounts.push_back(1);
     for (int position = 1; position <= reader.GetCharacterCount(); ++position) {
         const OnedPattern* character = reader.Read(position);
@@ -245,7 +245,7 @@ bool LVXIFragmentDecoder::DecodeCharacters(LVXOnedDecoderBase* decoder, std::str
         static_cast<int>(hasTwoWidths ? 0.2 * meanScore + 0.8 * reader.GetLowestScore()
                                       : 0.3 * meanScore + 0.4 * reader.GetLowestScore() + 0.3 * reader.GetEndScore());
     score = LessenForWeakCharacters(score, 0.5, reader.CountBelow(kWeakScore), reader.GetCharacterCount());
-    reader.AppendModules(reader.GetStop(), layout.stopElements, thinSpace);
+    reader.AppendEnd(reader.GetStop(), layout.stopElements, thinSpace);
     if (layout.hasThinSpaces) moduleCounts.pop_back();
     return !text.empty();
 }

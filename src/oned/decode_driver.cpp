@@ -1,4 +1,4 @@
-#include <optional>
+#include <algorithm>
 
 #include "oned/oned_decoder_base.h"
 #include "platform/base/ovlog.h"
@@ -19,13 +19,14 @@ void ChooseRowFormat(LVXOnedDecoderBase& decoder) {
     }
 }
 
-// A Code 128 read from its wrong end may pass for another text, with a confidence that no setting accepts. Such a
-// result doesn't keep the code from being read the right way round.
+// A Code 128 read from its wrong end may pass for another text, though never for a clear one. Such a result doesn't
+// keep the code from being read the right way round.
 bool IsSure(const LVXOnedDecoderBase& decoder, const matrixcore::Result& result) {
-    constexpr int kUsualLeastConfidence = 30;
+    constexpr int kUsualLeastConfidence = 30, kClearConfidence = 70;
     const LVX_BarcodeFormatSpecification* specification = decoder.GetFormatSpecification();
     const int least = specification ? specification->GetMinResultConfidence() : kUsualLeastConfidence;
-    return result.getConfidence() >= least;
+    return result.getConfidence() >=
+           (decoder.mBarcodeFormat == BF_CODE_128 ? std::max(least, kClearConfidence) : least);
 }
 
 // The passes of one decoder, each stricter or looser than the one before.

@@ -36,7 +36,7 @@ OVRef<matrixcore::Result> Decode(const Lines& lines, uint64_t formats, bool isSt
 }
 
 TEST(DirectScanDecoders, LinesGiveTheirText) {
-    constexpr uint64_t kAll = BF_ONED | BF_TELEPEN;
+    constexpr uint64_t kAll = BF_ONED | BF_TELEPEN | BF_MATRIX_25;
     std::mt19937 random(testing::TestSeed(1));
     int total = 0, read = 0, readAmongAll = 0;
     for (const testing::LinearCode& code : testing::PlainLinearCodes()) {

@@ -41,4 +41,34 @@ bool HoldsWholeCharacters(const LVXOnedRowDecoder& row) {
     return (span + structure.offset) % structure.period == 0;
 }
 
+int CountCharacterElements(uint64_t format) {
+    if (format == kAddOnFormats || (format & kEanUpcFormats)) return 4;
+    switch (format) {
+        case BF_CODE_39:
+        case BF_ITF:
+        case BF_INDUSTRIAL_25:
+            return 10;
+        case BF_CODE_128:
+        case BF_CODE_93:
+        case BF_CODE_11:
+        case BF_MATRIX_25:
+            return 6;
+        case BF_CODABAR:
+        case BF_MSI_CODE:
+            return 8;
+        case BF_GS1_DATABAR_LIMITED:
+            return 14;
+        default:
+            return -1;
+    }
+}
+
+int CountCharacters(const LVXOnedRowDecoder& row) {
+    const int elements = CountCharacterElements(row.mDecoder->mBarcodeFormat);
+    if (elements <= 0 || row.mStartUnit < 0 || row.mStopUnit < 0) return 0;
+    const std::vector<OnedUnit>& units = row.mDecoder->mUnits;
+    const int between = units[row.mStopUnit].mFirstElement - units[row.mStartUnit].mLastElement - 1;
+    return between > 0 && between % elements == 0 ? between / elements : 0;
+}
+
 }  // namespace orvane::lvx

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstdlib>
 
@@ -9,7 +10,6 @@ namespace orvane::lvx {
 namespace {
 
 constexpr int kMostRowScore = 200;  // both ends perfect
-constexpr int kEan8Span = 44;
 
 // One end of the symbol on a row. Where its pattern wasn't found the row's own end takes its place.
 struct RowEnd {
@@ -42,7 +42,7 @@ public:
         RowEnd start{ScoreOf(startUnit), row.mSpanFirst}, stop{ScoreOf(stopUnit), row.mSpanLast};
         if (start.score != 0) start.element = mDecoder.mUnits[startUnit].mFirstElement;
         if (stop.score != 0) stop.element = mDecoder.mUnits[stopUnit].mLastElement;
-        if ((mFormat & BF_EAN_13) && start.score != 0 && stop.score != 0 && SpanOf(startUnit, stopUnit) == kEan8Span) {
+        if (start.score != 0 && stop.score != 0 && HasSpanOfOther(SpanOf(startUnit, stopUnit))) {
             start.score /= 2;
             stop.score /= 2;
         }
@@ -56,6 +56,17 @@ private:
     int SpanOf(int startUnit, int stopUnit) const {
         return mDecoder.mUnits[stopUnit].mCandidates[0].mLastElement -
                mDecoder.mUnits[startUnit].mCandidates[0].mFirstElement;
+    }
+
+    // UPC-E begins and ends like the other EAN and UPC codes; the number of elements between tells them apart, alone
+    // and with an add-on of two or five digits.
+    bool HasSpanOfOther(int span) const {
+        constexpr std::array kUpcESpans = {32, 46, 64}, kEan8Spans = {42, 56, 74}, kEan13Spans = {58, 72, 90};
+        const auto isOneOf = [span](const std::array<int, 3>& spans) {
+            return std::find(spans.begin(), spans.end(), span) != spans.end();
+        };
+        if (mFormat == BF_UPC_E) return isOneOf(kEan8Spans) || isOneOf(kEan13Spans);
+        return (mFormat & kEanUpcAFormats) && isOneOf(kUpcESpans);
     }
 
     // The start pattern of MSI is one wide bar and one narrow space, which many rows begin with.

@@ -107,7 +107,7 @@ class LVXCode11FragmentDecoder final : public LVXIFragmentDecoder {
         const bool isUnchecked = specification && specification->verifyCheckDigit == 0;
         decoder->mConfidenceFactor = isUnchecked ? 1.0f : FactorOfCheckedText(reader);
         rawText = text;
-        reader.AppendModules(reader.GetStop(), kElements);
+        reader.AppendEnd(reader.GetStop(), kElements);
         meanScore = reader.GetMeanScore();
         score = static_cast<int>(0.7 * reader.GetLowestScore() + 0.3 * meanScore);
         return true;

@@ -291,7 +291,7 @@ bool LVXCode128FragmentDecoder::DecodeCharacters(LVXOnedDecoderBase* decoder, st
     const int characters = reader.GetCharacterCount();
     if (characters < 2 || reader.GetUnit(0).mKind != OUK_START) return false;
     const OnedPattern start = reader.GetStart();
-    reader.AppendModules(start, kElements);
+    reader.AppendEnd(start, kElements);
 
     CodeSetState state(CodeSetOfStart(start.mSymbolValue));
     int sum = kStartValueOffset + start.mSymbolValue;
@@ -330,7 +330,7 @@ bool LVXCode128FragmentDecoder::DecodeCharacters(LVXOnedDecoderBase* decoder, st
     if (character.mControlCode == kNoControl && (!specification || specification->includeTrailingCheckDigit)) {
         rawText += static_cast<char>(character.mText[0]);
     }
-    reader.AppendModules(reader.GetStop(), kStopElements);
+    reader.AppendEnd(reader.GetStop(), kStopElements);
     decoder->mConfidenceFactor = GetConfidenceFactor(reader);
     meanScore = reader.GetMeanScore();
     score = ScoreSequence(*decoder, reader);

@@ -236,7 +236,7 @@ bool LVXCode39FragmentDecoder::DecodeCharacters(LVXOnedDecoderBase* decoder, std
     moduleCounts.clear();
     SequenceReader reader(*decoder, choices, moduleCounts);
     if (!reader.HasCharacters()) return false;
-    reader.AppendModules(reader.GetStart(), kElements);
+    reader.AppendEnd(reader.GetStart(), kElements);
     moduleCounts.push_back(1);
     for (int position = 1; position <= reader.GetCharacterCount(); ++position) {
         const OnedPattern* character = reader.Read(position);
@@ -245,7 +245,7 @@ bool LVXCode39FragmentDecoder::DecodeCharacters(LVXOnedDecoderBase* decoder, std
         moduleCounts.push_back(1);
         rawText += kCharacterSet[character->mSymbolValue];
     }
-    reader.AppendModules(reader.GetStop(), kElements);
+    reader.AppendEnd(reader.GetStop(), kElements);
 
     Reading reading = decoder->mNoStartStop ? ChooseForSpecifications(*decoder) : ChooseForFormats(*decoder);
     const std::vector<int>& sequence = decoder->mUnitSequence;

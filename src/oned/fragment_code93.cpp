@@ -146,7 +146,7 @@ bool LVXCode93FragmentDecoder::DecodeCharacters(LVXOnedDecoderBase* decoder, std
     SequenceReader reader(*decoder, choices, moduleCounts);
     if (reader.GetCharacterCount() < kLeastCharacters) return false;
     decoder->mConfidenceFactor = kConfidenceFactor;
-    reader.AppendModules(reader.GetStart(), kElements);
+    reader.AppendEnd(reader.GetStart(), kElements);
     std::string characters;
     for (int position = 1; position <= reader.GetCharacterCount(); ++position) {
         const OnedPattern* character = reader.Read(position);
@@ -163,7 +163,7 @@ bool LVXCode93FragmentDecoder::DecodeCharacters(LVXOnedDecoderBase* decoder, std
     for (int end : {decoder->mUnitSequence.front(), decoder->mUnitSequence.back()}) {
         decoder->mUnits[end].mCandidates[0].mText[0] = kStartStop;
     }
-    reader.AppendModules(reader.GetStop(), kStopElements);
+    reader.AppendEnd(reader.GetStop(), kStopElements);
 
     text = ResolveShifts(characters.substr(0, characters.size() - 2));
     rawText = text;

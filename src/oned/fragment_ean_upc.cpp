@@ -246,7 +246,7 @@ bool LVXEanUpcFragmentDecoder::DecodeCharacters(LVXOnedDecoderBase* decoder, std
     }
     const uint64_t format = decoder->mBarcodeFormat;
 
-    reader.AppendModules(reader.GetStart(), kGuardElements);
+    reader.AppendEnd(reader.GetStart(), kGuardElements);
     std::string parity;
     for (int position = 1; position <= lastDigit; ++position) {
         const OnedPattern* digit = reader.Read(position);
@@ -265,7 +265,7 @@ bool LVXEanUpcFragmentDecoder::DecodeCharacters(LVXOnedDecoderBase* decoder, std
 
     decoder->mConfidenceFactor = 1 + 0.5f * reader.GetLastScore() / 100;
     rawText = text;
-    if (!isAddOn) reader.AppendModules(reader.GetStop(), format == BF_UPC_E ? kUpcEStopElements : kGuardElements);
+    if (!isAddOn) reader.AppendEnd(reader.GetStop(), format == BF_UPC_E ? kUpcEStopElements : kGuardElements);
     meanScore = reader.GetMeanScore();
     score = static_cast<int>(0.1 * meanScore + 0.9 * reader.GetLowestScore());
     if (reader.CountBelow(kPoorScore) < 2 && IsReadAsPrinted(*decoder)) score += kBonus;

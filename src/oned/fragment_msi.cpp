@@ -107,7 +107,7 @@ class LVXMSICodeFragmentDecoder final : public LVXIFragmentDecoder {
         moduleCounts.clear();
         SequenceReader reader(*decoder, choices, moduleCounts);
         if (!reader.HasCharacters()) return false;
-        reader.AppendModules(reader.GetStart(), kStartElements);
+        reader.AppendEnd(reader.GetStart(), kStartElements);
         for (int position = 1; position <= reader.GetCharacterCount(); ++position) {
             const OnedPattern* digit = reader.Read(position);
             if (!digit) return false;
@@ -121,7 +121,7 @@ class LVXMSICodeFragmentDecoder final : public LVXIFragmentDecoder {
         }
         decoder->mConfidenceFactor = FactorOfCheckedText(reader);
         rawText = text;
-        reader.AppendModules(reader.GetStop(), kStopElements);
+        reader.AppendEnd(reader.GetStop(), kStopElements);
         meanScore = reader.GetMeanScore();
         score = LessenForWeakCharacters(lowest, 0.5, reader.CountBelow(kWeakScore), reader.GetUnitCount() - 1);
         if (IsZero(text)) score /= 2;

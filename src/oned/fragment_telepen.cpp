@@ -120,7 +120,7 @@ class LVXTelepenFragmentDecoder final : public LVXIFragmentDecoder {
         moduleCounts.clear();
         SequenceReader reader(*decoder, choices, moduleCounts);
         if (reader.GetCharacterCount() < 2) return false;
-        reader.AppendModules(reader.GetStart(), kStartElements);
+        reader.AppendEnd(reader.GetStart(), kStartElements);
         int sum = 0;
         for (int position = 1; position <= reader.GetCharacterCount(); ++position) {
             const OnedPattern* character = reader.Read(position);
@@ -148,7 +148,7 @@ class LVXTelepenFragmentDecoder final : public LVXIFragmentDecoder {
             }
         }
         decoder->mConfidenceFactor = FactorOfCheckedText(reader);
-        reader.AppendModules(reader.GetStop(), kStopElements);
+        reader.AppendEnd(reader.GetStop(), kStopElements);
         meanScore = reader.GetMeanScore();
         score = LessenForWeakCharacters(reader.GetLowestScore(), 0.5, reader.CountBelow(kWeakScore),
                                         reader.GetUnitCount() - 1);

@@ -121,7 +121,8 @@ class LVXItfIndustrialFragmentDecoder final : public LVXIFragmentDecoder {
         for (size_t i = earlier; i < patterns.size(); ++i) {
             OnedPattern& match = patterns[i];
             match.mFirstElement = firstBar + 2 * match.mFirstElement;
-            match.mLastElement = match.mFirstElement + (atStart ? 5 : 4);  // a start pattern takes the space behind it
+            const int elements = 2 * match.mElementCount - (atStart ? 0 : 1);  // a start takes the space behind it
+            match.mLastElement = match.mFirstElement + elements - 1;
         }
         return patterns.size() > earlier;
     }

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <numeric>
 #include <random>
 #include <string>
 #include <vector>
@@ -63,6 +64,7 @@ TEST(LinearDecoding, ZonesGiveTextAndCorners) {
         int total = 0, misplaced = 0;
         for (const LinearCode& code : testing::GetLinearCodes()) {
             const testing::DrawnSymbol symbol = testing::DrawSymbol(code.request, 30);
+            const size_t elements = testing::MeasureWidths(symbol, 1, 0, random).size();
             const uint64_t formats = code.requested != 0 ? code.requested : code.format;
             for (int i = 0; i < kPictures; ++i) {
                 const testing::SymbolPicture picture =
@@ -73,6 +75,7 @@ TEST(LinearDecoding, ZonesGiveTextAndCorners) {
                 EXPECT_EQ(result->text, code.text) << code.name;
                 EXPECT_NE(result->format & formats, 0u) << code.name;
                 EXPECT_EQ(result->mirrored, i % 2 == 1) << code.name;
+                EXPECT_EQ(result->moduleWidths.size(), elements) << code.name;
                 if (LargestCornerDistance(picture.corners, *result) > kCornerTolerance * modulePixels) ++misplaced;
                 ++total;
             }
@@ -186,8 +189,11 @@ TEST(LinearDecoding, CodesWithoutStartAndStop) {
         int elements;  // of the character and its gap
         const char* text;
     };
-    for (const Case& c :
-         std::vector<Case>{{BF_CODE_39, "8", "CODE39", 10, "ODE3"}, {BF_CODABAR, "18", "A4015672B", 8, "4015672"}}) {
+    for (const Case& c : std::vector<Case>{{BF_CODE_39, "8", "CODE39", 10, "ODE3"},
+                                           {BF_CODABAR, "18", "A4015672B", 8, "4015672"},
+                                           {BF_CODABAR, "18", "A54061358B", 8, "54061358"},
+                                           {BF_MATRIX_25, "2", "57416299", 6, "57416299"},
+                                           {BF_CODE_11, "1", "85545652", 6, "8554565219"}}) {
         std::mt19937 random(1);
         testing::DrawnSymbol symbol = testing::DrawSymbol({c.symbology, c.data, {}});
         const uint8_t* row = symbol.modules.ptr(0);
@@ -206,21 +212,83 @@ TEST(LinearDecoding, CodesWithoutStartAndStop) {
     }
 }
 
-// Code 128 characters between patterns of the user's own.
+// Characters of a standard code between patterns of the user's own, which may have any length. Every element may be
+// printed some modules too wide.
 TEST(LinearDecoding, CodesWithOwnStartAndStop) {
+    struct Case {
+        const char *likeFormat, *symbology, *data, *subset;
+        int startElements, stopElements;  // that the own patterns replace
+        const char *head, *tail;
+        const char* text;
+        int deviation = 0;
+    };
+    for (const Case& c : std::vector<Case>{
+             {"BF_CODE_128", "20", "Hello, World", "B", 6, 7, "211214", "2331112", "Hello, World"},
+             {"BF_CODE_128", "20", "Hello, World", "B", 6, 7, "12412111", "21112", "Hello, World"},
+             {"BF_CODE_128", "20", "12345678", "C", 6, 7, "1241", "2111211", "12345678"},
+             {"BF_CODE_93", "25", "CODE93", "", 6, 7, "1321", "22111", "CODE93"},
+             {"BF_CODE_39", "8", "CODE39", "", 9, 9, "12112", "21112", "CODE39"},
+             {"BF_CODABAR", "18", "A4015672B", "", 7, 7, "212", "12122", "4015672"},
+             {"BF_ITF", "3", "01234567", "", 4, 3, "113131", "31113", "01234567"},
+             {"BF_INDUSTRIAL_25", "7", "01234567", "", 6, 5, "3113", "1331", "01234567"},
+             {"BF_CODE_128", "20", "Hello, World", "B", 6, 7, "211214", "2331112", "Hello, World", 1},
+             {"BF_CODE_93", "25", "CODE93", "", 6, 7, "111141", "1111411", "CODE93", 2},
+             {"BF_ITF", "3", "01234567", "", 4, 3, "1111", "311", "01234567", 2},
+         }) {
+        std::mt19937 random(1);
+        const bool isInBars = c.likeFormat == std::string("BF_INDUSTRIAL_25");  // with a thin space behind each
+        const auto toElements = [isInBars](const std::string& ratio) {
+            std::vector<int> elements;
+            for (char digit : ratio) {
+                elements.push_back(digit - '0');
+                if (isInBars) elements.push_back(1);
+            }
+            return elements;
+        };
+        std::vector<int> elements = toElements(c.head), stop = toElements(c.tail);
+        if (isInBars) stop.pop_back();
+        const std::vector<int> standard =
+            testing::MeasureWidths(testing::DrawSymbol({c.symbology, c.data, {}}), 1, 0, random);
+        elements.insert(elements.end(), standard.begin() + c.startElements, standard.end() - c.stopElements);
+        elements.insert(elements.end(), stop.begin(), stop.end());
+
+        for (int& modules : elements) modules += c.deviation;
+
+        LVX_BarcodeFormatSpecification specification;
+        specification.SetBarcodeFormatIds(BF_NONSTANDARD_BARCODE);
+        specification.standardFormat = c.likeFormat;
+        specification.headModuleRatio = c.head;
+        specification.tailModuleRatio = c.tail;
+        specification.code128Subset = c.subset;
+        specification.allModuleDeviation = c.deviation;
+        for (double degrees : {0.0, 180.0}) {
+            testing::Look look;
+            look.degrees = degrees;
+            testing::LinearZone zone(testing::MakePicture(testing::DrawElements(elements), look, random));
+            const OVRef<matrixcore::Result> result = Decode(zone, BF_NONSTANDARD_BARCODE, specification);
+            const std::string name = std::string(c.likeFormat) + " " + c.head;
+            ASSERT_TRUE(result) << name << ", " << degrees << " degrees, wider by " << c.deviation;
+            EXPECT_EQ(result->text, c.text) << name;
+            EXPECT_EQ(result->format, BF_NONSTANDARD_BARCODE) << name;
+            EXPECT_EQ(result->moduleWidths.size(), elements.size()) << name;
+        }
+    }
+}
+
+// Without its first bar a 4 of Matrix 2 of 5 reads as 5, and no check digit tells.
+TEST(LinearDecoding, RowsThatLostABarDontOutvoteWholeOnes) {
+    const std::vector<int> elements{3, 1, 1, 1, 1, 1, 1, 3, 3, 1, 1, 1, 1, 1, 3, 1, 3, 1,  // start, 6, 4
+                                    1, 3, 3, 1, 1, 1, 3, 1, 1, 1, 3, 1, 3, 1, 1, 1, 1};    // 6, 1, stop
+    const int lostBar = std::accumulate(elements.begin(), elements.begin() + 12, 0);
     std::mt19937 random(1);
-    const testing::DrawnSymbol symbol = testing::DrawSymbol({"20", "Hello, World", {}});
-    testing::LinearZone zone(testing::MakePicture(symbol, {}, random));
-    LVX_BarcodeFormatSpecification specification;
-    specification.SetBarcodeFormatIds(BF_NONSTANDARD_BARCODE);
-    specification.standardFormat = "BF_CODE_128";
-    specification.headModuleRatio = "211214";
-    specification.tailModuleRatio = "2331112";
-    specification.code128Subset = "B";
-    const OVRef<matrixcore::Result> result = Decode(zone, BF_NONSTANDARD_BARCODE, specification);
-    ASSERT_TRUE(result);
-    EXPECT_EQ(result->text, "Hello, World");
-    EXPECT_EQ(result->format, BF_NONSTANDARD_BARCODE);
+    for (int wholeRows : {8, 12, 20}) {
+        testing::DrawnSymbol symbol = testing::DrawElements(elements);
+        symbol.modules(cv::Rect(lostBar, wholeRows, 1, symbol.modules.rows - wholeRows)) = 255;
+        testing::LinearZone zone(testing::MakePicture(symbol, {}, random));
+        const OVRef<matrixcore::Result> result = Decode(zone, BF_MATRIX_25);
+        ASSERT_TRUE(result) << wholeRows;
+        EXPECT_EQ(result->text, "6461") << wholeRows;
+    }
 }
 
 // Wide spaces of the code itself aren't taken for the gap before an add-on.

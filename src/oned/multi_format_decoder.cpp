@@ -47,8 +47,8 @@ constexpr auto kLinearFamily = [] {
     return linear;
 }();
 
-// Formats that a format is taken for though its own ends were found.
-uint64_t GetMistakableFormats(uint64_t format) { return format == BF_CODE_93 ? kEanUpcFormats : 0; }
+// Formats that show the ends of another one though they are not. An ITF code does by some of its first and last digits.
+uint64_t GetMistakableFormats(uint64_t format) { return format == BF_CODE_93 ? kEanUpcFormats | BF_ITF : 0; }
 
 }  // namespace
 
@@ -121,7 +121,7 @@ private:
         if (mDecoder.DetectNoisyRows()) mDecoder.CleanRowsByMorphology(false, mDecoder.mMaxScanRows);
         MeasureWidths();
         mIsBanded = mDecoder.mWidthBandFlag;
-        if (mIsBanded && !(mRequested & BF_PHARMACODE_ONE_TRACK)) return false;
+        if (mIsBanded && !(mRequested & (BF_PHARMACODE_ONE_TRACK | BF_NONSTANDARD_BARCODE))) return false;
         if (!MergeSpecks()) return true;
 
         std::fill_n(&mDecoder.mWidthSamples[0][0], sizeof mDecoder.mWidthSamples / sizeof(float), -1.0f);
@@ -210,11 +210,19 @@ private:
         }
     }
 
+    // Its set-up may narrow the elements and measure them again; the next pass needs the widths as printed.
     void ScoreNonstandardBarcode(int pass) {
-        if (!mDecoder.SetupNonstandardBarcode()) {
+        float* const samples = &mDecoder.mWidthSamples[0][0];
+        const std::vector<float> printed(samples, samples + sizeof mDecoder.mWidthSamples / sizeof(float));
+        if (mDecoder.SetupNonstandardBarcode()) {
+            ScoreLikeStandard(pass);
+        } else {
             mIsNonstandardRefused = true;
-            return;
         }
+        std::copy(printed.begin(), printed.end(), samples);
+    }
+
+    void ScoreLikeStandard(int pass) {
         const uint64_t format = mDecoder.mBarcodeFormat;  // that it is like
         mDecoder.TakeFormat(format);
         const auto standard = std::find_if(mFamily.begin(), mFamily.end(),

@@ -55,9 +55,9 @@ testing::SymbolPicture CutToHeight(testing::SymbolPicture picture) {
     return picture;
 }
 
-// EAN and UPC codes have the same guards: which of them it is shows when they are decoded.
+// EAN and UPC-A codes have the same guards: which of them it is shows when they are decoded.
 bool IsRight(uint64_t found, uint64_t format) {
-    return (found & format) || ((found & kEanUpcFormats) && (format & kEanUpcFormats));
+    return (found & format) || ((found & kEanUpcAFormats) && (format & kEanUpcAFormats));
 }
 
 TEST(MultiFormatDecoder, TheRightFormatComesFirst) {
@@ -122,6 +122,9 @@ TEST(MultiFormatDecoder, SureFormatsRuleOutOthers) {
     EXPECT_EQ(FindEntry(code93, kEanUpcAFormats)->confidences[0], sure.confidences[0]);
     EXPECT_EQ(FindEntry(code93, BF_CODE_128)->confidences[0], -1);
     EXPECT_EQ(FindEntry(code93, BF_TELEPEN)->confidences[0], 0);
+
+    // So are ITF codes whose outermost digits look like its start and stop.
+    EXPECT_GT(FindEntry(score("3", "1675580755"), BF_ITF)->confidences[0], 60);
 }
 
 TEST(MultiFormatDecoder, CodesWithoutStartAndStopAreMarkedWhereAllowed) {
@@ -162,6 +165,25 @@ TEST(MultiFormatDecoder, NonstandardBarcodesAreScoredWhereDescribed) {
             EXPECT_GT(entry->confidences[0], 80);
         }
         EXPECT_NE(FindEntry(entries, kAddOnFormats), nullptr);
+    }
+}
+
+TEST(MultiFormatDecoder, CodesPrintedTooWideAreScoredInBothDirections) {
+    std::mt19937 random(1);
+    for (double degrees : {0.0, 180.0}) {
+        std::vector<int> modules = testing::MeasureWidths(testing::DrawSymbol({"3", "40211742", {}}), 1, 0, random);
+        for (int& count : modules) count += 2;
+        testing::LinearZone zone(DrawZone(testing::DrawElements(modules), 4, degrees));
+        LVX_BarcodeFormatSpecification specification;
+        specification.SetBarcodeFormatIds(BF_NONSTANDARD_BARCODE);
+        specification.standardFormat = "BF_ITF";
+        specification.headModuleRatio = "1111";
+        specification.tailModuleRatio = "311";
+        specification.allModuleDeviation = 2;
+        const Entries entries = ScoreZone(zone, specification, BF_NONSTANDARD_BARCODE);
+        const FormatDecodeStat* entry = FindEntry(entries, BF_NONSTANDARD_BARCODE);
+        ASSERT_TRUE(entry);
+        EXPECT_GT(entry->confidences[degrees == 0 ? 0 : 1], 80);
     }
 }
 

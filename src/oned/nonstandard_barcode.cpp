@@ -51,27 +51,28 @@ OVRef<OVArray<int>> ToModules(const std::string& ratio) {
     return modules;
 }
 
-// Takes the pixels that each wide element is printed too wide. False when nothing would be left of an element or of
-// the row.
+// Takes the pixels that each wide element is printed too wide; what follows moves up. False when nothing would be left
+// of an element or of the row.
 bool ShrinkWideElements(LVXOnedRowDecoder& row, double excess) {
-    int shrunk = 1, pixels = 0;
-    for (int i = row.mSpanFirst; i <= row.mSpanLast; ++i) {
+    if (row.mElements.empty()) return false;
+    const int direction = row.mElements.front().startX <= row.mElements.back().endX ? 1 : -1;
+    int removed = 0, pixels = 0;
+    for (int i = row.mSpanFirst; i < static_cast<int>(row.mElements.size()); ++i) {
         SegmentInfo& element = row.mElements[i];
-        if (element.length > excess) {
-            element.length = static_cast<int>(element.length - excess);
-            if (element.length <= 0) return false;
-            if (i < row.mSpanLast) {
-                SegmentInfo& next = row.mElements[i + 1];
-                const double shift = shrunk++ * excess;
-                for (int32_t* position : {&next.startOffset, &next.startX, &next.endX}) {
-                    if (*position < shift) return false;
-                    *position = static_cast<int32_t>(*position - shift);
-                }
-            }
+        element.startOffset -= removed;
+        element.startX -= direction * removed;
+        if (i <= row.mSpanLast && element.length > excess) {
+            const int narrowed = static_cast<int>(element.length - excess);
+            if (narrowed <= 0) return false;
+            removed += element.length - narrowed;
+            element.length = narrowed;
         }
-        pixels += element.length;
+        element.endOffset -= removed;
+        element.endX -= direction * removed;
+        if (i <= row.mSpanLast) pixels += element.length;
     }
     if (pixels <= 0) return false;
+    row.mEndPoint.x -= direction * removed;
     int fineStart = 0;
     for (int i = row.mSpanFirst; i <= row.mSpanLast; ++i) {
         SegmentInfo& element = row.mElements[i];

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "oned/end_records.h"
+#include "oned/format_families.h"
 #include "platform/base/ovlog.h"
 #include "settings/format_specification.h"
 
@@ -34,6 +35,38 @@ bool HasOneModuleWidth(const LVXOnedDecoderBase& decoder) {
     return widths.back() < kLargestSpread * lowerMedian && lowerMedian < kLargestSpread * widths.front();
 }
 
+// Where a character was lost, its place went to a neighbour. True unless one is much wider than the others.
+bool HasEvenCharacters(const LVXOnedDecoderBase& decoder) {
+    constexpr double kLargestSpread = 1.35;  // Codabar has two widths
+    std::vector<int> widths;
+    int widestEnd = 0;
+    for (int index : decoder.mUnitSequence) {
+        const OnedUnit& unit = decoder.mUnits[index];
+        const int width = unit.mLastElement - unit.mFirstElement + 1;
+        if (unit.mKind & OUK_CHARACTER) {
+            widths.push_back(width);
+        } else {
+            widestEnd = std::max(widestEnd, width);
+        }
+    }
+    if (widths.empty()) return true;
+    std::sort(widths.begin(), widths.end());
+    const int median = widths[widths.size() / 2];
+    if (widths.back() >= kLargestSpread * median || median >= kLargestSpread * widths.front()) return false;
+    // A few narrow elements at the ends of an ITF code say little about where it ends.
+    constexpr double kWidestEnd = 1.5, kWidestMsiEnd = 0.7;
+    return decoder.mBarcodeFormat == BF_ITF ||
+           widestEnd < median * (decoder.mBarcodeFormat == BF_MSI_CODE ? kWidestMsiEnd : kWidestEnd);
+}
+
+// Whether the units of the sequence are as wide as those of one symbol.
+bool HasPlausibleWidths(const LVXOnedDecoderBase& decoder) {
+    constexpr uint64_t kWithFixedModules = BF_CODE_128 | kEanUpcFormats;
+    constexpr uint64_t kWithEvenCharacters = kTwoWidthFormats | BF_MSI_CODE | BF_CODE_93;
+    if (decoder.mBarcodeFormat & kWithFixedModules) return HasOneModuleWidth(decoder);
+    return decoder.mNoStartStop || !(decoder.mBarcodeFormat & kWithEvenCharacters) || HasEvenCharacters(decoder);
+}
+
 int AddCertainUnit(LVXOnedDecoderBase& decoder, int kind) {
     int index = -1;
     OnedUnit& unit = decoder.NewUnit(index);
@@ -54,6 +87,10 @@ bool AddMissingEnds(LVXOnedDecoderBase& decoder) {
         if (subset.size() == 1 && subset[0] >= 'A' && subset[0] <= 'C') {
             decoder.mUnits[start].mCandidates[0].mSymbolValue = kFirstStartRow + subset[0] - 'A';
         }
+    }
+    // The characters that stood in for them are data.
+    for (int end : {decoder.mUnitSequence.front(), decoder.mUnitSequence.back()}) {
+        decoder.mUnits[end].mKind = OUK_CHARACTER;
     }
     decoder.mUnitSequence.push_back(stop);
     decoder.mUnitSequence.insert(decoder.mUnitSequence.begin(), start);
@@ -83,8 +120,7 @@ OVRef<matrixcore::Result> LVXOnedDecoder::DecodePass(bool reverse, bool keepRows
     VoteCandidatePatterns();
     if (IsStopRequested()) return {};
     RefineVotedSequence();
-    const bool hasFixedWidths = mBarcodeFormat == BF_CODE_128 || (mBarcodeFormat & kEanUpcFormats);
-    if (!IsSequenceComplete() || (hasFixedWidths && !HasOneModuleWidth(*this))) return {};
+    if (!IsSequenceComplete() || !HasPlausibleWidths(*this)) return {};
     if ((mBarcodeFormat & BF_GS1_DATABAR) &&
         mUnits[mUnitSequence.front()].mCandidates[0].mElementCount < kDataBarCharacterElements) {
         return {};

@@ -96,7 +96,7 @@ void SetGuardRanges(const LVXOnedDecoderBase& decoder, matrixcore::Result& resul
 std::vector<OVRef<matrixcore::ResultPoint>> ToResultPoints(const OVQuadPoints& corners) {
     std::vector<OVRef<matrixcore::ResultPoint>> points;
     for (const OVPoint_<int>& corner : corners) {
-        points.push_back(MakeOVRefOfObject<matrixcore::ResultPoint>(corner.x, corner.y));
+        points.push_back(MakeOVRefOfObject<matrixcore::ResultPoint>(std::max(corner.x, 0), std::max(corner.y, 0)));
     }
     return points;
 }

@@ -36,6 +36,7 @@ OVRef<matrixcore::Result> MakeLinearResult(LVXOnedDecoderBase& decoder, const Se
 // Where the guards of an EAN/UPC code lie along the row.
 void SetGuardRanges(const LVXOnedDecoderBase& decoder, matrixcore::Result& result);
 
+// A zone may begin outside the image, a result doesn't.
 std::vector<OVRef<matrixcore::ResultPoint>> ToResultPoints(const OVQuadPoints& corners);
 
 }  // namespace orvane::lvx

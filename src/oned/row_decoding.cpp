@@ -72,15 +72,15 @@ private:
     // last element of the colour that ends a character.
     bool FindCharacterRegion(bool atStart, Range& region) const {
         constexpr int kReach = 14;
-        constexpr uint64_t kEndWithSpace =
-            BF_CODE_39 | BF_CODE_39_EXTENDED | BF_CODE_128 | kEanUpcFormats | BF_CODE_11 | BF_MATRIX_25;
+        constexpr uint64_t kEndWithGap = kGapFormats | BF_CODE_39_EXTENDED;  // paper takes its place
+        constexpr uint64_t kEndWithSpace = kEndWithGap | BF_CODE_128 | kEanUpcFormats;
         const Elements& elements = mRow.mElements;
         if (atStart) {
             int first = mRow.mSpanFirst;
             while (first <= mRow.mSpanLast && elements[first].colour != 255) ++first;
             region = {first, first + kReach};
         } else {
-            const bool endsWithGap = (mOptions.format & (BF_CODE_39 | BF_CODE_39_EXTENDED)) != 0;
+            const bool endsWithGap = (mOptions.format & kEndWithGap) != 0;
             const int colour = mOptions.format & kEndWithSpace ? 0 : 255;
             int last = endsWithGap ? mRow.mSpanLast : mRow.mSpanLast - 1;
             while (last >= mRow.mSpanFirst && elements[last].colour != colour) --last;

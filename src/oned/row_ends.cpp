@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <iterator>
+#include <numeric>
 
 #include "oned/bar_pixels.h"
 #include "oned/fine_units.h"
@@ -19,8 +21,10 @@ int FineEnd(const SegmentInfo& element) { return element.finerStart + element.fi
 int PixelEnd(const SegmentInfo& element) { return element.startOffset + element.length; }
 
 // Width of a module in fine units, by the elements of a pattern.
-int MeasureModule(const LVXOnedRowDecoder& row, const OnedPattern& pattern, int modules) {
-    return (FineEnd(row.mElements[pattern.mLastElement]) - row.mElements[pattern.mFirstElement].finerStart) / modules;
+int MeasureModule(const LVXOnedRowDecoder& row, const OnedPattern& pattern) {
+    const int modules = std::accumulate(std::begin(pattern.mValues), std::end(pattern.mValues), 0);
+    const int width = FineEnd(row.mElements[pattern.mLastElement]) - row.mElements[pattern.mFirstElement].finerStart;
+    return modules > 0 ? width / modules : 0;
 }
 
 // The start unit begins at 0 and keeps its end.
@@ -49,7 +53,6 @@ void AnchorStop(LVXOnedRowDecoder& row, const OnedUnit& unit) {
 
 int LVXOnedDecoderBase::CollectRowEnds(std::vector<int>& startRows, std::vector<int>& stopRows, int direction) {
     constexpr int kForward = 1, kBackward = 2;
-    constexpr int kCode128StartModules = 11, kCode128StopModules = 13;
     for (size_t i = 0; i < mRows.size(); ++i) {
         LVXOnedRowDecoder& row = *mRows[i];
         if (direction != kBackward) row.DecodeRowsFrom(kForward);
@@ -58,9 +61,8 @@ int LVXOnedDecoderBase::CollectRowEnds(std::vector<int>& startRows, std::vector<
         OnedUnit &first = mUnits[row.mUnitList.front()], &last = mUnits[row.mUnitList.back()];
         const bool hasStart = first.mKind == OUK_START, hasStop = last.mKind == OUK_STOP;
         if (mBarcodeFormat == BF_CODE_128) {
-            if (hasStart)
-                first.mCandidates[0].mAuxFlags = MeasureModule(row, first.mCandidates[0], kCode128StartModules);
-            if (hasStop) last.mCandidates[0].mAuxFlags = MeasureModule(row, last.mCandidates[0], kCode128StopModules);
+            if (hasStart) first.mCandidates[0].mAuxFlags = MeasureModule(row, first.mCandidates[0]);
+            if (hasStop) last.mCandidates[0].mAuxFlags = MeasureModule(row, last.mCandidates[0]);
         }
         if (hasStart && direction != kBackward) {
             if (row.mSpanFirst != first.mFirstElement) {

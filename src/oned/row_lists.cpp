@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "oned/element_structure.h"
 #include "oned/oned_decoder_base.h"
 
 namespace orvane::lvx {
@@ -12,12 +13,19 @@ void FindLastBarEnd(const LVXOnedRowDecoder& row, OVPoint_<int>& end) {
     if (bar != row.mElements.rend()) end = {bar->endX, bar->endY};
 }
 
+// Shifted by two elements, many digits of Matrix 2 of 5 read as others, and no check digit would tell. Rows on which
+// elements are lost would outvote the whole ones, which come first.
+bool AgreesWithFirstRow(const LVXOnedRowDecoder& row, const LVXOnedDecoderBase::Rows& rows) {
+    return rows.empty() || CountCharacters(row) == CountCharacters(*rows.front());
+}
+
 }  // namespace
 
 bool LVXOnedDecoderBase::NextRowGroup() {
     const int rows = static_cast<int>(mScanRows.size());
     while (mRowCursor < rows && ++mRowCursor < rows) {
         if (mScanRows[mRowCursor]->mUnitList.empty()) continue;
+        if (mBarcodeFormat == BF_MATRIX_25 && !AgreesWithFirstRow(*mScanRows[mRowCursor], mRows)) continue;
         mRows.push_back(mScanRows[mRowCursor]);
         return true;
     }
@@ -25,8 +33,12 @@ bool LVXOnedDecoderBase::NextRowGroup() {
 }
 
 void LVXOnedDecoderBase::SortRowGroups() {
-    std::stable_partition(mScanRows.begin(), mScanRows.end(), [](const OVRef<LVXOnedRowDecoder>& row) {
-        return row->mStartConfirmed && row->mStopConfirmed;
+    const auto rest = std::stable_partition(
+        mScanRows.begin(), mScanRows.end(),
+        [](const OVRef<LVXOnedRowDecoder>& row) { return row->mStartConfirmed && row->mStopConfirmed; });
+    if (mBarcodeFormat != BF_MATRIX_25) return;
+    std::stable_sort(mScanRows.begin(), rest, [](const OVRef<LVXOnedRowDecoder>& a, const OVRef<LVXOnedRowDecoder>& b) {
+        return CountCharacters(*a) > CountCharacters(*b);
     });
 }
 

@@ -2,6 +2,7 @@
 #include <cmath>
 #include <cstdlib>
 
+#include "oned/element_structure.h"
 #include "oned/end_records.h"
 #include "oned/oned_decoder.h"
 #include "oned/row_collection.h"
@@ -61,26 +62,8 @@ private:
 
     int CountElements(bool isFinderNext) const {
         const uint64_t format = mDecoder.mBarcodeFormat;
-        if (format == kAddOnFormats || (format & kEanUpcFormats)) return 4;
         if (format & kExpandedFormats) return isFinderNext ? kFinderElements : 8;
-        switch (format) {
-            case BF_CODE_39:
-            case BF_ITF:
-            case BF_INDUSTRIAL_25:
-                return 10;
-            case BF_CODE_128:
-            case BF_CODE_93:
-            case BF_CODE_11:
-            case BF_MATRIX_25:
-                return 6;
-            case BF_CODABAR:
-            case BF_MSI_CODE:
-                return 8;
-            case BF_GS1_DATABAR_LIMITED:
-                return 14;
-            default:
-                return -1;  // none, or as many as the character has
-        }
+        return CountCharacterElements(format);  // Telepen characters are measured one by one
     }
 
     // What lies between the ends on this row, of which it may know only one.

@@ -37,6 +37,10 @@ void SequenceReader::AppendModules(const OnedPattern& pattern, int count, int sp
     }
 }
 
+void SequenceReader::AppendEnd(const OnedPattern& end, int usualCount, int spaceBehind) {
+    AppendModules(end, mDecoder.mHasCustomPatterns ? end.mElementCount : usualCount, spaceBehind);
+}
+
 int SequenceReader::GetMeanScore() const {
     return mScores.empty() ? 0 : std::accumulate(mScores.begin(), mScores.end(), 0) / static_cast<int>(mScores.size());
 }

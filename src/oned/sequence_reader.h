@@ -28,6 +28,8 @@ public:
     const OnedPattern* Read(int position);  // null when the unit has no candidate
     // `spaceBehind` above 0 is added after each count.
     void AppendModules(const OnedPattern& pattern, int count, int spaceBehind = 0);
+    // The start or stop pattern, which the settings may have replaced by one of another length.
+    void AppendEnd(const OnedPattern& end, int usualCount, int spaceBehind = 0);
 
     int GetLowestScore() const { return mLowestScore; }  // start and stop included
     int GetEndScore() const { return (GetStart().mScore + GetStop().mScore) >> 1; }

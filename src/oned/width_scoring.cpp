@@ -220,7 +220,9 @@ bool MatchWindows(const OnedPattern& pattern, int count, int start, int step, st
     return patterns.size() > earlier;
 }
 
-constexpr int kCode128CharacterModules = 11, kCode128StopModules = 13;
+int CountModules(const OnedPattern& pattern) {
+    return std::max(std::accumulate(pattern.mWidthTable, pattern.mWidthTable + pattern.mElementCount, 0), 1);
+}
 
 }  // namespace
 
@@ -341,7 +343,7 @@ bool LVXIFragmentDecoder::MatchPatternReverse(OnedFragmentContext& context, cons
             return true;
         });
     if (isCode128) {
-        const int modules = length == 6 ? kCode128CharacterModules : kCode128StopModules;
+        const int modules = CountModules(pattern);
         for (size_t i = earlier; i < patterns.size(); ++i) {
             const int* first = widths + patterns[i].mFirstElement;
             patterns[i].mAuxFlags = std::accumulate(first, first + length, 0) / modules;
@@ -364,8 +366,7 @@ bool LVXIFragmentDecoder::MatchPatternForward(OnedFragmentContext& context, cons
             // The widths searched from the end are the last ones of the row.
             const EdgeView edges(*context.edges, options.edgesReversed);
             const int first = step < 0 ? edges.GetCount() - count + index : index;
-            options.edgeModuleWidth =
-                edges.TenthsOf(first, first + length - 1) / (step < 0 ? kCode128StopModules : kCode128CharacterModules);
+            options.edgeModuleWidth = edges.TenthsOf(first, first + length - 1) / CountModules(pattern);
         }
         return static_cast<int>(0.5 * NormalizeElementWidths(context, widths + index, length, modules) +
                                 0.5 * NormalizeElementWidthsEx(context, edgeWidths + index, length, modules));
@@ -392,7 +393,7 @@ int ScoreWindowAgainstRow(OnedFragmentContext& context, const int* widths, int r
     if (!params.patternTable || row < 0 || row >= params.patternCount || count < 1) return 0;
 
     const uint64_t format = context.options->format;
-    const int characterModules = format == BF_CODE_128       ? kCode128CharacterModules
+    const int characterModules = format == BF_CODE_128       ? 11
                                  : format == BF_CODE_93      ? 9
                                  : format == BF_MSI_CODE     ? 12
                                  : (format & kEanUpcFormats) ? 7

@@ -145,6 +145,11 @@ TEST(ParameterCreation, TellsWhatIsWrongInATemplate) {
              {"bad mode",
               R"("BarcodeReaderTaskSettingOptions": [{"Name": "a", "TextResultOrderModes": [{"Mode": "X"}]}])",
               EC_VALUE_INVALID, "TextResultOrderModes[0]"},
+             {"unknown image parameter",
+              R"("BarcodeReaderTaskSettingOptions": [{"Name": "a", "SectionArray": [
+                    {"Section": "RegionPredetection"}, {"Section": "BarcodeLocalization"},
+                    {"Section": "BarcodeDecoding", "ImageParameterName": "i"}]}])",
+              EC_NAME_IN_ARRAY_INVALID, "i is an invalid name."},
          }) {
         const Template t("{" + target + c.text + "}", "d");
         EXPECT_EQ(t.code, c.code) << c.name;

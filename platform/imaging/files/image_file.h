@@ -6,7 +6,7 @@
 
 #include "platform/imaging/files/image_page.h"
 
-namespace orvane {
+namespace orvane __attribute__((visibility("default"))) {
 struct CloseFile {
     void operator()(std::FILE* file) const { std::fclose(file); }
 };

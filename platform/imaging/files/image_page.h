@@ -7,7 +7,7 @@
 
 #include "platform/imaging/ov_matrix.h"
 
-namespace orvane {
+namespace orvane __attribute__((visibility("default"))) {
 struct PaletteColour {
     uint8_t blue, green, red, reserved;
 };

@@ -2,6 +2,8 @@
 
 #include <strings.h>
 
+#include <cstring>
+
 #include "platform/base/errorcodes.h"
 
 namespace orvane {
@@ -10,7 +12,7 @@ bool IsSameName(const std::string& text, const char* name) {
     const size_t first = text.find_first_not_of(' ');
     if (first == std::string::npos) return *name == '\0';
     const std::string trimmed = text.substr(first, text.find_last_not_of(' ') - first + 1);
-    return strcasecmp(trimmed.c_str(), name) == 0;
+    return trimmed.size() == std::strlen(name) && strcasecmp(trimmed.c_str(), name) == 0;
 }
 
 const NamedValue* FindNamedValue(std::span<const NamedValue> values, const std::string& text) {

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-namespace orvane {
+namespace orvane __attribute__((visibility("default"))) {
 
 // The most-used barcode settings of a task as a flat record that applications fill. In the mode arrays -1 holds no
 // mode.

@@ -76,6 +76,10 @@ int OV_TaskSettingBase::ReadSections(const Json::Value& object) {
         const int code = section->ReadJson(element);
         MergeError(place, *section, false);
         if (IsSettingFailure(code)) return code;
+        const std::string& images = section->GetImageParameterName();
+        if (mParameter && !mParameter->GetImageParameter(images)) {  // nothing would ever be decoded
+            return HandleError(place, EC_NAME_IN_ARRAY_INVALID, images + " is an invalid name.");
+        }
         sections.push_back(section);
     }
     SetSections(sections);

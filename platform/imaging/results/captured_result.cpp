@@ -39,7 +39,7 @@ ResultImpBase::ResultImpBase(const ResultImpBase& other)
 ResultImpBase::~ResultImpBase() = default;
 
 void ResultImpBase::GetSourceImageRotationMatrix(double matrix[9]) const {
-    for (int i = 0; i < 9; ++i) matrix[i] = i % 4 == 0;
+    for (int i = 0; matrix && i < 9; ++i) matrix[i] = i % 4 == 0;
 }
 
 void ResultImpBase::AddResultItem(const OVRef<LMRItemBase>& item) {

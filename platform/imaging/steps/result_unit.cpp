@@ -67,10 +67,12 @@ CIntermediateResultUnit& CIntermediateResultUnit::operator=(const CIntermediateR
 CIntermediateResultUnit::~CIntermediateResultUnit() = default;
 
 void CIntermediateResultUnit::SetTransformMatrix(int type, const double matrix[9]) {
+    if (!matrix) return;
     std::copy_n(matrix, 9, type == UTT_REGION_TO_DATA ? mTransforms->regionToData : mTransforms->sourceToData);
 }
 
 void CIntermediateResultUnit::GetTransformMatrix(int type, double matrix[9]) const {
+    if (!matrix) return;
     std::copy_n(type == UTT_REGION_TO_DATA ? mTransforms->regionToData : mTransforms->sourceToData, 9, matrix);
 }
 

@@ -73,9 +73,12 @@ void DP_CommonBase::UpdateTransMatFromSection(const OVRef<OVMatrix>& regionToSte
 }
 
 void DP_CommonBase::UpdateByTransMatToOriginalImage(const double sourceToStep[9]) {
-    const OVRef<OVMatrix> regionToSource = InverseOf(OVTransform::CreateOperateMatFromValue(mSourceToRegion.data()));
-    OVTransform::AddPrespectiveMatToOperateMat(*regionToSource, *OVTransform::CreateOperateMatFromValue(sourceToStep));
-    mRegionToStep = regionToSource;
+    const OVRef<OVMatrix> regionToStep = InverseOf(OVTransform::CreateOperateMatFromValue(mSourceToRegion.data()));
+    if (sourceToStep) {  // null is the identity
+        OVTransform::AddPrespectiveMatToOperateMat(*regionToStep,
+                                                   *OVTransform::CreateOperateMatFromValue(sourceToStep));
+    }
+    mRegionToStep = regionToStep;
 }
 
 void DP_CommonBase::InheritTransformMat(const DP_CommonBase& other) {

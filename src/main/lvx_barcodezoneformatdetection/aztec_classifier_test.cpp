@@ -61,7 +61,7 @@ TEST(AztecClassifier, KeepsWhatTheLocatorMeasured) {
         classifier.ComputeFeatures();
         const bool isMeasured = kind != 2;
         EXPECT_EQ(classifier.UpdateCodeArea(area), isMeasured);
-        EXPECT_EQ(area.formats.groups, isMeasured ? BFG_AZTEC | BFG_DATAMATRIX : BFG_QR | BFG_DATAMATRIX);
+        EXPECT_EQ(area.formats.groups, isMeasured ? BFG_AZTEC : BFG_QR | BFG_DATAMATRIX);
         if (!isMeasured) continue;
         EXPECT_EQ(area.formats.GetConfidence(BFG_AZTEC), 100);
         EXPECT_EQ(area.moduleSize, 2.5);

@@ -271,6 +271,14 @@ float EstimateNarrowWidth(const std::vector<OV_BinaryImageProbeLine>& lines) {
     return taken > 0 ? static_cast<float>(widths) / taken : -1;
 }
 
+bool AreStripes(const RunWidthHistogram& bars, const RunWidthHistogram& spaces) {
+    constexpr int kLeastWidth = 3;  // two widths of smaller modules look like one
+    constexpr float kLeastShare = 0.94f;
+    const int bar = bars.GetMode(-1), space = spaces.GetMode(-1);
+    return std::min(bar, space) >= kLeastWidth &&
+           MeasureBand(bars, BandAround(bar)).share + MeasureBand(spaces, BandAround(space)).share >= 2 * kLeastShare;
+}
+
 BarSequenceVerdict AnalyzeBarSequence(RunWidthHistogram& bars, RunWidthHistogram& spaces, int runCount,
                                       float narrowEstimate, OneDScanRecord* record, float threshold, bool skipFirstTest,
                                       bool enable) {

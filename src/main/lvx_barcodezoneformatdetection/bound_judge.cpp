@@ -51,7 +51,7 @@ bool HasPlausibleTimingEdge(const LVX_CodeArea& area) {
 // The locators find the solid edges well: the detection must not have led away from them.
 bool HasLeftSolidEdges(const LVX_CodeArea& area, const OVQuadEdges& foundEdges) {
     constexpr int kLargestTurn = 25;
-    constexpr float kLargestDistance = 0.2f, kModulesOfLocatorError = 3;
+    constexpr float kLargestDistance = 0.2f, kRounding = 1.5f, kModulesOfLocatorError = 3;
     for (int solid : {2, 3}) {
         const OV_LineSegmentEnhanced &found = foundEdges[solid], &edge = area.GetEdges()[solid];
         const float farthest = std::max(std::abs(found.CalcDistanceToPoint(edge.GetStartPoint())),
@@ -60,7 +60,8 @@ bool HasLeftSolidEdges(const LVX_CodeArea& area, const OVQuadEdges& foundEdges) 
         const int turn = std::abs(found.GetAngle(360) - edge.GetAngle(360));
         if (turn > kLargestTurn && turn < 360 - kLargestTurn) return true;
         const float distance = std::abs(found.CalcDistanceToPoint(edge.GetMidPoint()));
-        if (distance > kLargestDistance * found.GetRealLength()) return true;
+        const float length = std::max(found.GetRealLength(), edge.GetRealLength());
+        if (distance > kLargestDistance * length + kRounding) return true;
     }
     return false;
 }
@@ -113,7 +114,9 @@ void JudgeQRGroups(LVX_CodeArea& area, const FinderPatterns& finders) {
         area.formats.RemoveFormats(BFG_QR | BFG_MICRO_QR);
         return;
     }
-    if (finders.largestShare * kSmallestQR <= 1) {
+    // Corners are whole pixels: a zone that can't be a Micro QR code is refused by a clear measure only.
+    const float tolerance = area.formats.HasAnyFormat(BFG_MICRO_QR) ? 0 : 1 / (width + height);
+    if (finders.largestShare <= 1 / kSmallestQR + tolerance) {
         area.formats.RemoveFormats(BFG_MICRO_QR);
         return;
     }

@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <cstdio>
 #include <functional>
+#include <opencv2/imgproc.hpp>
 
 #include "main/lvx_barcodezoneformatdetection/format_classifier.h"
 #include "settings/barcode_format.h"
@@ -12,19 +14,30 @@ namespace {
 using namespace orvane::testing;
 
 constexpr uint32_t kLinearFamily = BFG_LINEAR | BFG_PDF417 | BFG_DATABAR;
+constexpr uint32_t kAnyGroup = kLinearFamily | BFG_DATAMATRIX | BFG_QR | BFG_MICRO_QR | BFG_AZTEC;
 
-// What a locator of bars hands over, in any direction and at two pixels a module and more.
-OVRef<LVX_CodeArea> ClassifyPhoto(const DrawnSymbol& symbol, double smallestModule, double largestModule,
-                                  std::mt19937& random) {
+// What a locator hands over, in any direction.
+struct Photo {
+    double smallestModule = 2, largestModule = 6;  // pixels
+    uint32_t groups = kLinearFamily;
+    double modulesOff = 0;  // of the corners
+};
+
+OVRef<LVX_CodeArea> ClassifyPhoto(const DrawnSymbol& symbol, const Photo& photo, std::mt19937& random) {
     Look look;
-    look.modulePixels = std::uniform_real_distribution<>(smallestModule, largestModule)(random);
+    look.modulePixels = std::uniform_real_distribution<>(photo.smallestModule, photo.largestModule)(random);
     look.degrees = std::uniform_real_distribution<>(0, 360)(random);
     look.blurModules = 0.3;
     look.noiseSigma = 6;
-    const SymbolZone zone(MakePicture(symbol, look, random), kLinearFamily);
+    SymbolPicture picture = MakePicture(symbol, look, random);
+    std::uniform_real_distribution<float> off(-1, 1);
+    for (cv::Point2f& corner : picture.corners) {
+        corner += cv::Point2f(off(random), off(random)) * (photo.modulesOff * look.modulePixels);
+    }
+    const SymbolZone zone(picture, photo.groups, static_cast<int>(random() % 4));
     constexpr uint64_t kFormats = kPlainLinearFormats | BF_TELEPEN | BF_TELEPEN_NUMERIC | BF_GS1_DATABAR | BF_PDF417;
     BarcodeFormatClassifier(zone.image.get(), zone.area.get(), kFormats, nullptr)
-        .Classify({}, BarcodeFormatContainer(kLinearFamily));
+        .Classify({}, BarcodeFormatContainer(static_cast<int>(photo.groups)));
     return zone.area;
 }
 
@@ -36,7 +49,8 @@ struct Kind {
 
 using Verdict = std::function<bool(const LVX_CodeArea&)>;
 
-void ExpectNearlyAll(const std::vector<Kind>& kinds, int symbolsOfKind, const Verdict& isRight) {
+void ExpectNearlyAll(const std::vector<Kind>& kinds, int symbolsOfKind, const Verdict& isRight,
+                     const Photo& photo = {}) {
     std::mt19937 random(TestSeed(5));
     int right = 0;
     std::string wrong;
@@ -50,7 +64,7 @@ void ExpectNearlyAll(const std::vector<Kind>& kinds, int symbolsOfKind, const Ve
             }
             const DrawnSymbol symbol = DrawSymbol(request, kind.barHeight);
             ASSERT_FALSE(symbol.modules.empty()) << kind.name << ": " << symbol.error;
-            const OVRef<LVX_CodeArea> area = ClassifyPhoto(symbol, 2, 6, random);
+            const OVRef<LVX_CodeArea> area = ClassifyPhoto(symbol, photo, random);
             if (isRight(*area)) {
                 ++right;
             } else {
@@ -106,18 +120,76 @@ TEST(SlowClassification, PDF417) {
                     40, [](const LVX_CodeArea& area) { return area.formats.IsFormat(BFG_PDF417); });
 }
 
-TEST(SlowClassification, BlocksOfTextAreNoCodes) {
-    constexpr int kBlocks = 1000;
+TEST(SlowClassification, AztecCodes) {
+    ExpectNearlyAll({{"one layer", {"92", "Orv1", {"--vers=1"}}},
+                     {"three layers", {"92", "Orvane 123456", {"--vers=3"}}},
+                     {"full range, three layers", {"92", "Orvane 123456", {"--vers=7"}}},
+                     {"full range, seven layers", {"92", "Orvane 123456", {"--vers=11"}}}},
+                    60, [](const LVX_CodeArea& area) { return area.formats.IsFormat(BFG_AZTEC); },
+                    {1.9, 4, kAnyGroup, 0.5});
+}
+
+using Draw = std::function<cv::Mat(std::mt19937&)>;
+
+int Pick(std::mt19937& random, int least, int most) { return std::uniform_int_distribution(least, most)(random); }
+
+cv::Mat DrawBlockOfText(std::mt19937& random) {
+    PageDrawer page(400, 200);
+    page.AddTextBlock({0, 0, 400, 200}, 24, random);
+    return page.Finish(0, 0, 0, random)(cv::Rect(10, 10, Pick(random, 60, 359), Pick(random, 40, 169))).clone();
+}
+
+// Cut out as closely as a locator does.
+cv::Mat DrawLetters(int count, int height, std::mt19937& random) {
+    constexpr int kInk = 30, kPaper = 235;
+    std::string text(count, ' ');
+    const char first = random() % 2 == 0 ? 'A' : 'a';
+    for (char& c : text) c = static_cast<char>(first + random() % 26);
+    cv::Mat page(4 * height, (count + 2) * 2 * height, CV_8U, cv::Scalar(kPaper));
+    cv::putText(page, text, {height, 2 * height}, cv::FONT_HERSHEY_SIMPLEX, height / 22.0, kInk,
+                std::max(1, height / 10), cv::LINE_AA);
+    return page(cv::boundingRect(page < (kInk + kPaper) / 2)).clone();
+}
+
+cv::Mat DrawStripes(std::mt19937& random) {
+    const int bar = Pick(random, 4, 12), space = Pick(random, 4, 12);
+    cv::Mat stripes(Pick(random, 60, 160), (bar + space) * Pick(random, 10, 40) + bar, CV_8U, cv::Scalar(255));
+    for (int x = 0; x < stripes.cols; x += bar + space) stripes.colRange(x, x + bar) = 0;
+    return stripes;
+}
+
+cv::Mat DrawTexture(std::mt19937& random) {
+    cv::Mat texture(Pick(random, 60, 160), Pick(random, 100, 400), CV_8U);
+    cv::RNG(random()).fill(texture, cv::RNG::UNIFORM, 0, 255);
+    cv::GaussianBlur(texture, texture, {}, Pick(random, 1, 3), Pick(random, 1, 8));
+    cv::normalize(texture, texture, 0, 255, cv::NORM_MINMAX);
+    return texture;
+}
+
+TEST(SlowClassification, WhatElseIsPrintedIsNoCode) {
+    constexpr int kZones = 500;
+    struct Lure {
+        const char* name;
+        Draw draw;
+        double leastRefused;
+    };
     std::mt19937 random(TestSeed(6));
-    int refused = 0;
-    for (int i = 0; i < kBlocks; ++i) {
-        const int width = 60 + static_cast<int>(random() % 300), height = 40 + static_cast<int>(random() % 130);
-        PageDrawer page(400, 200);
-        page.AddTextBlock({0, 0, 400, 200}, 24, random);
-        const DrawnSymbol text{page.Finish(0, 0, 0, random)(cv::Rect(10, 10, width, height)).clone(), {}};
-        refused += !ClassifyPhoto(text, 1, 1, random)->formats.HasAnyFormat(kLinearFamily);
+    for (const Lure& lure : std::vector<Lure>{
+             {"block of text", DrawBlockOfText, 0.98},
+             {"line of text",
+              [](auto& random) { return DrawLetters(Pick(random, 12, 40), Pick(random, 12, 40), random); }, 0.97},
+             {"large word", [](auto& random) { return DrawLetters(Pick(random, 3, 7), Pick(random, 60, 90), random); },
+              0.92},
+             {"stripes", DrawStripes, 0.97},
+             {"texture", DrawTexture, 0.97},
+         }) {
+        int refused = 0;
+        for (int i = 0; i < kZones; ++i) {
+            refused += !ClassifyPhoto({lure.draw(random), {}}, {1, 1}, random)->formats.HasAnyFormat(kLinearFamily);
+        }
+        std::printf("%-14s %d of %d refused\n", lure.name, refused, kZones);
+        EXPECT_GE(refused, lure.leastRefused * kZones) << lure.name;
     }
-    EXPECT_GE(refused, 0.98 * kBlocks);
 }
 
 }  // namespace

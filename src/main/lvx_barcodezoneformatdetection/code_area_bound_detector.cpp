@@ -148,6 +148,7 @@ bool CodeAreaBoundDetector::SettleWithoutLargeStep() {
     BarcodeFormatContainer& formats = mCodeArea->formats;
     const uint32_t groups = formats.groups;
     if (groups == BFG_MAXICODE || (groups == BFG_MICRO_QR && CountFinderPatterns() == 1)) return true;
+    constexpr uint32_t kSquareGroups = BFG_DATAMATRIX | BFG_QR | BFG_AZTEC;
     if (!formats.HasAnyFormat(BFG_PDF417 | BFG_DATAMATRIX | BFG_QR)) return false;
 
     const OVQuadEdges& edges = mCodeArea->GetEdges();
@@ -158,11 +159,11 @@ bool CodeAreaBoundDetector::SettleWithoutLargeStep() {
         AdjustBoundsByBarcodeFormatFeature(nullptr);
         return true;
     };
-    const uint32_t squareGroups = groups & (BFG_DATAMATRIX | BFG_QR);
+    const uint32_t squareGroups = groups & kSquareGroups;
     if (squareGroups && ratio > 0.9f && ratio < 1.2f) {
         formats = BarcodeFormatContainer(static_cast<int>(squareGroups));
         if (isConfirmed()) return true;
-        formats.groups = groups & ~(BFG_DATAMATRIX | BFG_QR);
+        formats.groups = groups & ~kSquareGroups;
     }
     if (isConfirmed()) return true;
     formats.groups = groups;

@@ -45,6 +45,15 @@ void DataBarClassifier::ComputeFeatures() {
         mLevel = kNone;
         return;
     }
+    Search();
+    if (directionDecided || mLevel != kNone) return;
+    // The rows of stacked codes differ too much for the linear classifier to tell how they run.
+    readAlongFirstEdge = !readAlongFirstEdge;
+    mItems.clear();
+    Search();
+}
+
+void DataBarClassifier::Search() {
     DataBarScanRecord scan = MakeScan();
     mLevel = std::max(mLevel, SearchWholeScan(scan));
     if (mLevel != kStrong && MayHaveLowRows(scan)) mLevel = std::max(mLevel, SearchRowBands(scan));
@@ -153,6 +162,7 @@ bool DataBarClassifier::UpdateCodeArea(LVX_CodeArea& codeArea) {
         record.dataBarScore = 0;
         return false;
     }
+    if (mLevel == kStrong) TellDirection(codeArea);
     record.classified = true;
     record.dataBarScore = mBestScore;
     record.rowCount = 0;

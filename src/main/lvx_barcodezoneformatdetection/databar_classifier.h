@@ -19,6 +19,7 @@ public:
 private:
     enum Level { kNone, kWeak, kStrong };
 
+    void Search();
     DataBarScanRecord MakeScan() const;
     Level SearchWholeScan(DataBarScanRecord& scan);
     Level SearchRowBands(const DataBarScanRecord& scan);

@@ -11,7 +11,8 @@ namespace orvane::lvx {
 namespace {
 
 constexpr int kDecodingSection = 3;
-constexpr uint32_t kSimilarGroups = BFG_QR | BFG_AZTEC | BFG_MICRO_QR;
+// Aztec codes aren't among them: data modules at their border can pass for a finder, but their rings tell them surely.
+constexpr uint32_t kSimilarGroups = BFG_QR | BFG_MICRO_QR;
 
 bool IsOpen(int status) { return status == DMES_MORE_AFTER || status == DMES_MORE_BEFORE || status == DMES_UNDECIDED; }
 
@@ -320,7 +321,7 @@ bool DataMatrixClassifier::AcceptWithoutFinder(const std::vector<int>& solid, co
     } else if (!mMayBeBent || timing.empty()) {
         return Refuse();
     } else {
-        formats.RemoveFormats(BFG_AZTEC | BFG_MICRO_QR);
+        formats.RemoveFormats(BFG_MICRO_QR);
     }
     formats.AddFormats(BFG_DATAMATRIX);
     formats.confirmedGroups &= ~BFG_DATAMATRIX;

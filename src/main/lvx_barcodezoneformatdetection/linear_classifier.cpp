@@ -17,12 +17,16 @@ OneDBarcodeClassifier::OneDBarcodeClassifier(const OVMatrix* image, const LVX_Co
     : SingleFormatClassifier(image, codeArea),
       enabledFormats(enabledFormats),
       fromLinearLocator(codeArea.formats.HasAnyFormat(BFG_LINEAR) && codeArea.localizationMode != LM_STATISTICS),
-      readAlongFirstEdge(codeArea.directionState != kAlongFourthEdge),
-      mDirectionDecided(codeArea.directionState == kAlongFirstEdge || codeArea.directionState == kAlongFourthEdge) {}
+      directionDecided(codeArea.directionState == kAlongFirstEdge || codeArea.directionState == kAlongFourthEdge),
+      readAlongFirstEdge(codeArea.directionState != kAlongFourthEdge) {}
+
+void OneDBarcodeClassifier::TellDirection(LVX_CodeArea& codeArea) const {
+    codeArea.directionState = readAlongFirstEdge ? kAlongFirstEdge : kAlongFourthEdge;
+}
 
 void OneDBarcodeClassifier::ComputeFeatures() {
     Scan();
-    if (mDirectionDecided || mScan->isOned) return;
+    if (directionDecided || mScan->isOned) return;
     // Lines along the bars show nothing, or no two that are alike.
     OneDScanRecord alongFirstEdge = *mScan;
     readAlongFirstEdge = false;
@@ -35,7 +39,7 @@ void OneDBarcodeClassifier::ComputeFeatures() {
 
 void OneDBarcodeClassifier::Scan() {
     mScan.emplace(image, OV_Quad(workArea, readAlongFirstEdge ? 0 : 3), fromLinearLocator, enabledFormats);
-    if (mDirectionDecided && readAlongFirstEdge) {
+    if (directionDecided && readAlongFirstEdge) {
         for (int i = 0; i < 4; ++i) mScan->edgeSettled[i] = workArea.edgeBounds[i].status == 1;
     }
     mScan->LayProbeLines();
@@ -45,9 +49,7 @@ void OneDBarcodeClassifier::Scan() {
 bool OneDBarcodeClassifier::UpdateCodeArea(LVX_CodeArea& codeArea) {
     if (!mScan) return false;
     // Other classifiers may still find out how the zone is read.
-    if (mDirectionDecided || mScan->isOned) {
-        codeArea.directionState = readAlongFirstEdge ? kAlongFirstEdge : kAlongFourthEdge;
-    }
+    if (directionDecided || mScan->isOned) TellDirection(codeArea);
     codeArea.linearClassificationState = mScan->twoDState;
     codeArea.linearRunCount = mScan->averageRunCount;
     codeArea.formats.RemoveFormats(BFG_LINEAR_UNDECIDED);
@@ -80,16 +82,13 @@ void OneDBarcodeClassifier::AddLinear(LVX_CodeArea& codeArea) const {
             : OV_LineSegmentEnhanced(edges[0].CalcMiddlePointCoord(), edges[2].CalcMiddlePointCoord()).GetAngle(360));
 }
 
-// A uniform sequence may still be part of a code that the zone doesn't hold whole.
+// A uniform sequence may still be part of a code that the zone doesn't hold whole. Rows of a stacked GS1 DataBar code
+// aren't alike, so its own classifier decides on that.
 void OneDBarcodeClassifier::RemoveLinear(BarcodeFormatContainer& formats) const {
-    constexpr int kManyRuns = 10;
-    const bool hasManyRuns = mScan->averageRunCount >= kManyRuns;
-    if (mScan->barSequenceResult == BSV_REFUSED) {
-        formats.AddFormats(BFG_LINEAR_UNDECIDED);
-        if (hasManyRuns) formats.RemoveFormats(BFG_LINEAR);
-    } else {
-        formats.RemoveFormats(hasManyRuns ? BFG_LINEAR | BFG_DATABAR : BFG_LINEAR);
-    }
+    constexpr int kFewRuns = 9;
+    const bool isUniform = mScan->barSequenceResult == BSV_REFUSED;
+    if (isUniform) formats.AddFormats(BFG_LINEAR_UNDECIDED);
+    if (!isUniform || mScan->averageRunCount > kFewRuns) formats.RemoveFormats(BFG_LINEAR);
 }
 
 }  // namespace orvane::lvx

@@ -18,14 +18,15 @@ public:
 protected:
     uint64_t enabledFormats;
     bool fromLinearLocator;
+    bool directionDecided;    // by an earlier classification
     bool readAlongFirstEdge;  // else along the fourth
+    void TellDirection(LVX_CodeArea& codeArea) const;
 
 private:
     void Scan();
     void AddLinear(LVX_CodeArea& codeArea) const;
     void RemoveLinear(BarcodeFormatContainer& formats) const;
 
-    bool mDirectionDecided;
     std::optional<OneDScanRecord> mScan;  // in the direction that the zone is read
 };
 

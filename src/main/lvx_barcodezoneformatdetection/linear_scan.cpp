@@ -1,6 +1,7 @@
 #include "main/lvx_barcodezoneformatdetection/linear_scan.h"
 
 #include <algorithm>
+#include <bitset>
 #include <cmath>
 #include <numeric>
 
@@ -27,6 +28,29 @@ int BarCountOf(const OV_BinaryImageProbeLine& line) {
         std::count_if(runs.begin(), runs.end(), [](const SegmentInfo& run) { return run.colour == kBarColour; }));
 }
 
+constexpr int kInkSamples = 400;
+using InkSamples = std::bitset<kInkSamples>;
+
+// At equal distances along the line.
+InkSamples SampleInk(const OV_BinaryImageProbeLine& line) {
+    constexpr int kWholeLine = 10000;
+    InkSamples ink;
+    for (const SegmentInfo& run : line.GetSegmentInfoVector()) {
+        if (run.colour != kBarColour) continue;
+        const int end = std::min((run.finerStart + run.finerLength) * kInkSamples / kWholeLine, kInkSamples);
+        for (int i = run.finerStart * kInkSamples / kWholeLine; i < end; ++i) ink.set(i);
+    }
+    return ink;
+}
+
+// 1 for lines alike, 0 for lines that have nothing to do with each other.
+float Correlate(const InkSamples& a, const InkSamples& b, int shift) {
+    const InkSamples shifted = shift < 0 ? b << -shift : b >> shift;
+    const float inkA = a.count(), inkB = shifted.count(), both = (a & shifted).count();
+    const float spread = inkA * (kInkSamples - inkA) * inkB * (kInkSamples - inkB);
+    return spread > 0 ? (kInkSamples * both - inkA * inkB) / std::sqrt(spread) : 0;
+}
+
 int LengthOf(const OV_Quad& quad, int edge) { return MathUtils::truncate(quad.GetEdges()[edge].GetRealLength()); }
 
 // A quiet zone at a line's end is no space of the code.
@@ -36,9 +60,10 @@ void ForgetQuietZone(const SegmentInfo& run, RunWidthHistogram& spaces) {
     if (count > 0 && --count == 0) --spaces.total;
 }
 
-// These may print one width of spaces, or of everything. The two widths of MSI look alike when they are small.
-constexpr uint64_t kUniform = BF_TELEPEN | BF_TELEPEN_NUMERIC | BF_MSI_CODE;
-constexpr uint64_t kUniformWhenShort = BF_MATRIX_25 | BF_PHARMACODE_ONE_TRACK;
+// These may print one width of spaces, or of everything. The two widths of MSI look alike when they are small, and so
+// do all widths of a code that is printed wider by some modules.
+constexpr uint64_t kUniform = BF_TELEPEN | BF_TELEPEN_NUMERIC | BF_MSI_CODE | BF_INDUSTRIAL_25 | BF_NONSTANDARD_BARCODE;
+constexpr uint64_t kUniformWhenShort = BF_MATRIX_25 | BF_PHARMACODE_ONE_TRACK | BF_ITF | BF_CODABAR | BF_CODE_11;
 
 }  // namespace
 
@@ -78,7 +103,7 @@ void OneDScanRecord::Evaluate(bool enableSequenceTest) {
     if (sum >= kAlikeSum || alikePairs >= 3) {
         isOned = true;
         twoDState = looseMatching ? 1 : 0;
-    } else if (sum >= kSimilarSum || MatchesBestLines()) {
+    } else if ((sum >= kSimilarSum || MatchesBestLines()) && BarsRunOn()) {
         isOned = true;
         twoDState = 1;
     }
@@ -150,6 +175,23 @@ bool OneDScanRecord::MatchesBestLines() const {
                        CountTolerance(), RunAlignment::kFree) >= kSurePair;
 }
 
+// Strokes of letters may be as wide on two lines, but not in the same places.
+bool OneDScanRecord::BarsRunOn() const {
+    constexpr float kLeastCorrelation = 0.5f;  // codes have 0.55 and more, nine of ten lines of text less
+    constexpr int kMostShift = kInkSamples / 33;
+    std::array<InkSamples, kLines> ink;
+    std::transform(probeLines.begin(), probeLines.end(), ink.begin(), SampleInk);
+    float sum = 0;
+    for (int k = 0; k + 1 < kLines; ++k) {
+        float best = 0;
+        for (int shift = -kMostShift; shift <= kMostShift; ++shift) {
+            best = std::max(best, Correlate(ink[k], ink[k + 1], shift));
+        }
+        sum += best;
+    }
+    return sum >= (kLines - 1) * kLeastCorrelation;
+}
+
 void OneDScanRecord::TestSequence(float narrowEstimate, bool enableSequenceTest) {
     constexpr int kLongLine = 150, kManyRuns = 500;
     std::vector<const OV_BinaryImageProbeLine*> lines;
@@ -199,12 +241,8 @@ void OneDScanRecord::TestWindows(const std::vector<const OV_BinaryImageProbeLine
             AccumulateRunWidths(*line, firstInside, lastInside, bars, spaces);
             runCount += lastInside - firstInside + 1;
         }
-        barSequenceResult =
-            AnalyzeBarSequence(bars, spaces, runCount, narrowEstimate, this, 0, mayBeUniform, enableSequenceTest);
-        if (barSequenceResult == BSV_REFUSED) {
-            isOned = false;
-            return;
-        }
+        JudgeWidths(bars, spaces, runCount, narrowEstimate, mayBeUniform, enableSequenceTest);
+        if (!isOned) return;
     }
 }
 
@@ -223,8 +261,15 @@ void OneDScanRecord::TestWholeLines(const std::vector<const OV_BinaryImageProbeL
     }
     const bool mayBeUniform = twoDState == 0 && ((enabledFormats & kUniform) ||
                                                  ((enabledFormats & kUniformWhenShort) && runCount < kShortSequence));
-    barSequenceResult =
-        AnalyzeBarSequence(bars, spaces, runCount, narrowEstimate, this, 0, mayBeUniform, enableSequenceTest);
+    JudgeWidths(bars, spaces, runCount, narrowEstimate, mayBeUniform, enableSequenceTest);
+}
+
+void OneDScanRecord::JudgeWidths(RunWidthHistogram& bars, RunWidthHistogram& spaces, int runCount, float narrowEstimate,
+                                 bool mayBeUniform, bool enableSequenceTest) {
+    const bool isRefused = !(enabledFormats & BF_PHARMACODE_ONE_TRACK) && AreStripes(bars, spaces);
+    barSequenceResult = isRefused ? BSV_REFUSED
+                                  : AnalyzeBarSequence(bars, spaces, runCount, narrowEstimate, this, 0, mayBeUniform,
+                                                       enableSequenceTest);
     if (barSequenceResult == BSV_REFUSED) isOned = false;
 }
 

@@ -44,11 +44,14 @@ private:
     bool HasThinSpecks() const;
     void CompareNeighbours();
     bool MatchesBestLines() const;
+    bool BarsRunOn() const;
     void TestSequence(float narrowEstimate, bool enableSequenceTest);
     void TestWindows(const std::vector<const OV_BinaryImageProbeLine*>& lines, const OV_BinaryImageProbeLine& longest,
                      float narrowEstimate, bool enableSequenceTest);
     void TestWholeLines(const std::vector<const OV_BinaryImageProbeLine*>& lines, int runCount, float narrowEstimate,
                         bool enableSequenceTest);
+    void JudgeWidths(RunWidthHistogram& bars, RunWidthHistogram& spaces, int runCount, float narrowEstimate,
+                     bool mayBeUniform, bool enableSequenceTest);
     float CountTolerance() const { return looseMatching ? kLooseCount : kStrictCount; }
 
     std::array<int, 4> mSimilarities{};  // of lines k and k + 1

@@ -3,7 +3,7 @@
 #include <cstdlib>
 #include <utility>
 
-#include "matrix/aztec/aztec_grid_fit.h"
+#include "matrix/aztec/aztec_rings.h"
 #include "matrix/aztec/aztec_sampler.h"
 #include "platform/base/mathutils.h"
 #include "platform/base/ovquad.h"
@@ -23,40 +23,6 @@ Pixel Truncated(const Place& point) { return {MathUtils::truncate(point.x), Math
 Pixel Rounded(const Place& point) { return {MathUtils::round(point.x), MathUtils::round(point.y)}; }
 Place ToPlace(const Pixel& pixel) { return {float(pixel.x), float(pixel.y)}; }
 float Distance(const Place& a, const Place& b) { return static_cast<float>(a.DistanceTo(b)); }
-
-constexpr int kCompactRadius = 4, kFullRadius = 6;  // of the last ring
-
-// Share of the modules that have the colour of their ring, about a middle that may lie between modules.
-float ScoreRings(const AztecGridFit& grid, int first, int last, const Place& middle = {}) {
-    int alike = 0, count = 0;
-    for (int row = -last; row <= last; ++row) {
-        for (int column = -last; column <= last; ++column) {
-            const int ring = std::max(std::abs(column), std::abs(row));
-            if (ring < first) continue;
-            alike += grid.IsDark(middle.x + float(column), middle.y + float(row)) == (ring % 2 == 0);
-            ++count;
-        }
-    }
-    return float(alike) / float(count);
-}
-
-// Up to a module away; of equally good places the nearest.
-Place FindMiddle(const AztecGridFit& grid) {
-    constexpr float kStep = 0.5f, kDistanceCost = 0.01f;
-    float best = 0;
-    Place middle;
-    for (int row = -2; row <= 2; ++row) {
-        for (int column = -2; column <= 2; ++column) {
-            const Place place(float(column) * kStep, float(row) * kStep);
-            const float cost = kDistanceCost * float(std::abs(column) + std::abs(row));
-            const float score = ScoreRings(grid, 0, kCompactRadius, place) - cost;
-            if (score <= best) continue;
-            best = score;
-            middle = place;
-        }
-    }
-    return middle;
-}
 
 }  // namespace
 
@@ -81,14 +47,10 @@ bool AztecSampler::FindBullseye(OVQuadPoints located, Corners& corners) {
 
 // In parts of a pixel, which small modules need. The radius is that of the guess, in modules.
 bool AztecSampler::FitBullseye(const Corners& guess, float radius, Corners& corners) {
-    constexpr int kFirstRadius = 3;
-    constexpr float kLeastAlike = 0.8f, kLeastAlikeOuter = 0.85f;
     AztecGridFit grid(*image_, SquareOfRadius(radius), guess);
-    const Place middle = FindMiddle(grid);
-    grid.MoveOrigin(middle.x, middle.y);
-    if (!grid.Fit(kFirstRadius, kCompactRadius) || ScoreRings(grid, 0, kCompactRadius) < kLeastAlike) return false;
-
-    compact = ScoreRings(grid, kCompactRadius + 1, kFullRadius) < kLeastAlikeOuter;
+    const std::optional<AztecRings> rings = FitAztecRings(grid);
+    if (!rings) return false;
+    compact = rings->isCompact;
     nbCenterLayers = (compact ? kCompactRadius : kFullRadius) + 1;
     if (!grid.Fit(nbCenterLayers, nbCenterLayers)) return false;
     corners = grid.ToImage(SquareOfRadius(float(nbCenterLayers)));

@@ -29,6 +29,10 @@ TEST(BarcodeDetails, EachObjectOwnsItsArrays) {
     const COneDCodeDetails linearCopy(linear);
     EXPECT_EQ(linearCopy.checkDigitBytes[1], '2');
     EXPECT_EQ(linearCopy.stopCharsBytes, nullptr);
+    COneDCodeDetails linearAssigned;
+    linearAssigned = linearCopy;
+    ASSERT_EQ(linearAssigned.checkDigitBytesLength, 2);
+    EXPECT_EQ(linearAssigned.checkDigitBytes[1], '2');
 }
 
 TEST(BarcodeDetails, CodewordsGoWithTheirCount) {

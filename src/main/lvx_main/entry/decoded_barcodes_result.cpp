@@ -24,6 +24,7 @@ CDecodedBarcodesResult* DecodedBarcodesResultImp::RetainCache() {
 int DecodedBarcodesResultImp::AddItem(const CBarcodeResultItem* item) {
     if (!item) return EC_NULL_ARGUMENT;
     CBarcodeResultItem* copy = item->Clone();
+    if (!copy) return EC_VALUE_INVALID;
     const int code = AddResultItemExternal(copy);
     copy->ReleaseCache();
     return code;

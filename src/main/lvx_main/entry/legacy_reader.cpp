@@ -40,10 +40,7 @@ int CBarcodeReader::GetAllTextResults(tagTextResultArray** results) const {
     if (!results) return EC_NULL_ARGUMENT;
     *results = nullptr;
     return Guard<int>(EC_VALUE_INVALID, [&]() -> int {
-        const std::vector<OwnedTextResult>& stored = mInner->GetResults();
-        std::vector<OwnedTextResult> copies;
-        for (const OwnedTextResult& result : stored) copies.push_back(CopyTextResult(*result));
-
+        std::vector<OwnedTextResult> copies = mInner->CopyResults();
         auto array = std::make_unique<tagTextResultArray>();
         if (!copies.empty()) array->results = new tagTextResult*[copies.size()];
         for (OwnedTextResult& copy : copies) array->results[array->count++] = copy.release();

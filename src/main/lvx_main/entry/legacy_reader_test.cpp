@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <random>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "platform/base/errorcodes.h"
@@ -135,6 +136,23 @@ TEST(LegacyReader, FilesAndBuffersGiveTheSameCode) {
         EXPECT_LT(testing::LargestCornerDistance(picture.corners, found), 2 * picture.modulePixels);
         CBarcodeReader::FreeTextResults(&reading);
     }
+}
+
+TEST(LegacyReader, ServesSeveralThreads) {
+    const TemporaryFile settings("{}");
+    const std::vector<unsigned char> pixels(40 * 40, 255);
+    CBarcodeReader reader;
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 4; ++i) {
+        threads.emplace_back([&] {
+            for (int round = 0; round < 5; ++round) {
+                EXPECT_EQ(reader.InitRuntimeSettingsWithFile(settings.path(), CM_REPLACE, nullptr, 0), EC_OK);
+                EXPECT_EQ(reader.DecodeBuffer(pixels.data(), 40, 40, 40, IPF_GRAY_8, ""), EC_OK);
+                EXPECT_EQ(CountResults(reader), 0);
+            }
+        });
+    }
+    for (std::thread& thread : threads) thread.join();
 }
 
 }  // namespace

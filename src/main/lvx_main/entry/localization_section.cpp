@@ -240,14 +240,16 @@ private:
         const auto* binary = GetNode<PN_BinaryImage>(&node);
         for (size_t i = 0; found && i < found->size() && !mIsEnough; ++i) {
             const OVRef<LocalizedBarcodeObject> zone = (*found)[i];
+            const OVRef<OVRegionImageInfo> image = zone->GetRegionImageInfo();
             const auto object = MakeOVRefOfObject<LocalizedBarcodeObject>(
-                mDecoder->sourceImageObject, remaining, *zone, zone->locatedImage, zones.GetTransformMatFromSection(),
-                &mDecoder->imageSourceSets, mDecoder->grayscaleTransformationMode, mRegion->GetRegionImageInfo(),
-                enhanced ? enhanced->GetGrayscaleEnhancementMode() : nullptr,
+                mDecoder->sourceImageObject, remaining, *zone, image ? image->GetImage() : nullptr,
+                zones.GetTransformMatFromSection(), &mDecoder->imageSourceSets, mDecoder->grayscaleTransformationMode,
+                mRegion->GetRegionImageInfo(), enhanced ? enhanced->GetGrayscaleEnhancementMode() : nullptr,
                 binary ? binary->GetBinarizationMode() : nullptr);
             if (canvas) DrawCodeAreaQuad(canvas.get(), *object);
             TakeZone(object);
         }
+        OVLog::m_instance.WriteTextLog(1, "%s", kCanvasName);
         if (canvas) WriteImgLog(OVMatrixWrite(), *canvas, 1, kCanvasName);
         OVLog::m_instance.WriteTextLog(1, "decode cost %d", static_cast<int>(GetMilliseconds() - start));
     }
@@ -257,7 +259,7 @@ private:
         mUnit->AddElement(zone);
         if (mNext) {
             if (zone->IsProcessedBy(mTree.GetTaskName() + mTree.GetTargetDefName()) ||
-                !mNext->NeedDecodeZone(mPhaseCache, *zone, mOutput)) {
+                !mNext->NeedDecodeZone(mPhaseCache, *zone, mRegion->GetRegionImageInfo(), mOutput)) {
                 return;
             }
             OVRef<SectionResultUnitBase> decoded;

@@ -159,13 +159,15 @@ OVRef<OVIntermediateResult> LVXImage::CollectUnits(const SectionOutputStruct& se
 void CreateIntermediateResultUnits(OVIntermediateResult& result, const std::vector<OVRef<OVRegionObject>>& elements,
                                    const std::string& taskUnitHashId, OVSourceImageObject* sourceImage) {
     std::map<OVRegionImageInfo*, std::vector<OVRef<OVRegionObject>>> elementsByImage;
+    const OVRegionObject* first = nullptr;
     for (const OVRef<OVRegionObject>& element : elements) {
+        if (!element) continue;
+        if (!first) first = element.get();
         if (const auto info = element->GetRegionImageInfo()) elementsByImage[info.get()].push_back(element);
     }
     for (const auto& [info, group] : elementsByImage) {
         const std::string hashId = AddOVRegionImageInfoToHashId(taskUnitHashId, info);
-        const OVRef<SectionResultUnitBase> unit =
-            MakeUnit(elements.front()->GetRegionType(), hashId, sourceImage, info);
+        const OVRef<SectionResultUnitBase> unit = MakeUnit(first->GetRegionType(), hashId, sourceImage, info);
         if (!unit) return;
         unit->SetElements(group);
         result.AddUnit(unit);

@@ -102,6 +102,19 @@ TEST(LVXImage, ReceiversShareOneResult) {
     EXPECT_EQ(unit->GetCount(), 1);
 }
 
+TEST(IntermediateResultUnits, OneForEachRegionImage) {
+    const OVRef<OVRegionObject> page = PageTask::MakePage(), otherPage = PageTask::MakePage();
+    const auto withoutImage = MakeOVRefOfObject<OVRegionObject>();
+    OVIntermediateResult result;
+    CreateIntermediateResultUnits(result, {nullptr, page, withoutImage, otherPage, page}, "hash", nullptr);
+    ASSERT_EQ(result.GetUnits().size(), 2u);
+    int elements = 0;
+    for (const OVRef<OVUnitBase>& unit : result.GetUnits()) {
+        elements += dynamic_cast<const RoiPredetectionResultUnit&>(*unit).GetCount();
+    }
+    EXPECT_EQ(elements, 3);
+}
+
 TEST(LVXImage, MissingInputIsAnError) {
     PageTask task({OST_PREDETECTION});
     EXPECT_EQ(task.ExecuteTask(nullptr, nullptr), EC_NULL_ARGUMENT);

@@ -5,7 +5,9 @@
 
 #include "main/lvx_main/entry/export_macro.h"
 #include "platform/imaging/graph/reference_filter.h"
+#include "platform/imaging/regions/region_object.h"
 #include "platform/imaging/results/captured_result.h"
+#include "platform/imaging/steps/result_receiver.h"
 #include "platform/imaging/tasks/task_unit.h"
 
 // What the framework asks the module for. A parameter is an OV_LMRParameter.
@@ -27,6 +29,13 @@ LVX_EXPORT orvane::basic_structures::LMRItemBase* LVX_CreateBarcodeResultItem(or
 LVX_EXPORT orvane::basic_structures::ResultImpBase* LVX_CreateDecodedBarcodesResult(
     const std::vector<orvane::OVRef<orvane::basic_structures::LMRItemBase>>* items,
     const orvane::basic_structures::ResultImpBase* base);
+
+// The region behind a public element; null for elements of other makers.
+LVX_EXPORT orvane::OVRegionObject* LVX_ConvertElement(orvane::CRegionObjectElement* element);
+// Adds the regions that one section found, a unit for each region image.
+LVX_EXPORT void LVX_CreateIntermediateResultUnits(orvane::OVIntermediateResult* result,
+                                                  const std::vector<orvane::OVRef<orvane::OVRegionObject>>* elements,
+                                                  orvane::OVRegionObject* region, const char* taskUnitHashId);
 
 // Of all tasks of the named template or target region definition.
 LVX_EXPORT std::uint64_t LVX_GetContainBarcodeFormats(void* parameter, const char* name);

@@ -32,7 +32,6 @@ LVX_EXPORT basic_structures::ResultImpBase* LVX_CreateDecodedBarcodesResult(
     }
 }
 
-// The region behind a public element; null for elements of other makers.
 LVX_EXPORT OVRegionObject* LVX_ConvertElement(CRegionObjectElement* element) {
     return dynamic_cast<OVRegionObject*>(element);
 }

@@ -38,18 +38,20 @@ Json::Value WriteAll(OV_LMRParameter& parameter) {
     for (const auto& target : parameter.GetTargetROIDefArray()) {
         text[Key::TargetROIDefOptionsKey].append(target->GetJsonValue(true));
     }
-    std::set<std::string> specifications;
+    std::set<std::string> specifications, imageParameters{parameter.GetDefaultImageParameterName(OTT_BARCODE_READING)};
     for (const std::string& taskName : parameter.GetTaskNames(OTT_BARCODE_READING, "*")) {
         const auto task = GetLVXTaskSetting(parameter, taskName);
         text[Key::BarcodeReaderTaskSettingOptionsKey].append(task->GetJsonValue(true));
         specifications.insert(task->GetFormatSpecificationNames().begin(), task->GetFormatSpecificationNames().end());
+        for (const auto& section : task->GetSections()) imageParameters.insert(section->GetImageParameterName());
     }
     for (const std::string& specification : specifications) {
         const auto object = GetLVXFormatSpecification(parameter, specification);  // a text without any may name some
         if (object) text[Key::BarcodeFormatSpecificationOptionsKey].append(object->GetJsonValue(true));
     }
-    text[Key::ImageParameterOptionsKey].append(
-        parameter.GetImageParameter(parameter.GetDefaultImageParameterName(OTT_BARCODE_READING))->GetJsonValue(true));
+    for (const std::string& images : imageParameters) {
+        text[Key::ImageParameterOptionsKey].append(parameter.GetImageParameter(images)->GetJsonValue(true));
+    }
     return text;
 }
 

@@ -122,6 +122,7 @@ int BarcodeReaderInner::InitRuntimeSettingsWithFile(const char* path, char* mess
         return EC_FILE_NOT_OPENED;
     }
     const std::string text(std::istreambuf_iterator<char>(file), {});
+    std::lock_guard lock(mMutex);
     mCore.SetGraph({});
     mParameter = MakeOVRefOfObject<OV_LMRParameter>();
     return mParameter->InitParameterFromString(text);
@@ -166,6 +167,7 @@ int BarcodeReaderInner::ReadLMRBarcodeSetting(const std::string& templateName) {
 
 int BarcodeReaderInner::DecodeFile(const char* path, const std::string& templateName) {
     const FunctionLog log(5, "BarcodeReaderInner::DecodeFile");
+    std::lock_guard lock(mMutex);
     mResults.clear();
     if (!path) return EC_NULL_ARGUMENT;
     const int code = ReadLMRBarcodeSetting(templateName);
@@ -173,6 +175,7 @@ int BarcodeReaderInner::DecodeFile(const char* path, const std::string& template
 }
 
 int BarcodeReaderInner::DecodeBuffer(const basic_structures::CImageData& image, const std::string& templateName) {
+    std::lock_guard lock(mMutex);
     mResults.clear();
     const auto pixels = MakeOVRefOfObject<OVMatrix>();
     if (pixels->GetMatrixByCImageData(image) != EC_OK) return EC_NULL_ARGUMENT;
@@ -181,6 +184,13 @@ int BarcodeReaderInner::DecodeBuffer(const basic_structures::CImageData& image, 
     ++mDecodeCount;
     mCore.DecodeBuffer(pixels, mResults);
     return EC_OK;
+}
+
+std::vector<OwnedTextResult> BarcodeReaderInner::CopyResults() const {
+    std::lock_guard lock(mMutex);
+    std::vector<OwnedTextResult> copies;
+    for (const OwnedTextResult& result : mResults) copies.push_back(CopyTextResult(*result));
+    return copies;
 }
 
 }  // namespace orvane::lvx

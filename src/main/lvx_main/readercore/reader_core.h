@@ -1,5 +1,6 @@
 #pragma once
 
+#include <mutex>
 #include <string>
 #include <vector>
 
@@ -24,7 +25,8 @@ private:
     OVRef<OVDependencyGraph> mGraph;
 };
 
-// What the reader class of the applications does: one settings file, its templates, and the last results.
+// What the reader class of the applications does: one settings file, its templates, and the last results. Calls from
+// several threads wait for one another.
 class BarcodeReaderInner {
 public:
     BarcodeReaderInner();
@@ -37,12 +39,13 @@ public:
     // An empty template name stands for the first one.
     int DecodeFile(const char* path, const std::string& templateName);
     int DecodeBuffer(const basic_structures::CImageData& image, const std::string& templateName);
-    const std::vector<OwnedTextResult>& GetResults() const { return mResults; }
+    std::vector<OwnedTextResult> CopyResults() const;
 
 private:
     int ReadLMRBarcodeSetting(const std::string& templateName);
     int AttachTask(const std::string& targetDefName, OVTargetTaskSetting& task);
 
+    mutable std::mutex mMutex;  // of what follows
     std::vector<OwnedTextResult> mResults;
     OVDataManagerPool mPool;  // outlives graph and task objects, as the parameter does
     OVRef<OV_LMRParameter> mParameter;

@@ -1,0 +1,111 @@
+#include "oned/symbol_profile.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <random>
+#include <vector>
+
+#include "oned/oned_decoder_base.h"
+#include "testing/linear_codes.h"
+
+namespace orvane::lvx {
+namespace {
+
+// A symbol that was read on some rows.
+class ReadSymbol {
+public:
+    ReadSymbol(uint64_t format, int startElements, int stopElements) {
+        decoder.mBarcodeFormat = format;
+        SelectFragmentDecoder(format)->FillFragmentParams(decoder.mFragmentParams[0], 0, 0);
+        std::mt19937 random(1);
+        mSymbol = testing::DrawSymbol(testing::GetLinearCode(format).request);
+        const std::vector<int> modules = testing::MeasureWidths(mSymbol, 1, 0, random);
+        const OnedFragmentParams& params = decoder.mFragmentParams[0];
+        const int end = static_cast<int>(modules.size()) - stopElements;
+        AddUnit(OUK_START, 0, startElements);
+        // Characters of two widths are separated by a gap.
+        const int gap = startElements > params.elementsPerPattern ? 1 : 0;
+        for (int first = startElements; first < end; first += params.elementsPerPattern + gap) {
+            OnedPattern& pattern =
+                decoder.mUnits[AddUnit(OUK_CHARACTER, first, params.elementsPerPattern)].mCandidates[0];
+            pattern.mScore = 50;
+            std::copy_n(modules.begin() + first, params.elementsPerPattern, pattern.mValues);
+            if (gap) {  // the encoder draws wide elements of two modules, the table has three
+                std::replace(std::begin(pattern.mValues), std::end(pattern.mValues), 2, 3);
+            }
+        }
+        AddUnit(OUK_STOP, end, stopElements);
+    }
+
+    void AddRows(int count, double modulePixels, int halfwayCharacters = 0) {
+        std::mt19937 random(1);
+        for (int i = 0; i < count; ++i) {
+            std::vector<int> widths = testing::MeasureWidths(mSymbol, modulePixels, 0, random);
+            // The first character turns into a 0, the third one into a 9 when this element is narrow.
+            constexpr int kDecisiveElements[][2] = {{1, 0}, {3, 1}};  // character, element
+            for (int k = 0; k < halfwayCharacters; ++k) {
+                const auto& [character, element] = kDecisiveElements[k];
+                const int first = decoder.mUnits[decoder.mUnitSequence[character]].mFirstElement;
+                widths[first + element] = static_cast<int>(1.5 * modulePixels);
+            }
+            const OVRef<LVXOnedRowDecoder> row = MakeRowDecoderFromWidths(&decoder, widths, false);
+            row->mStartUnit = decoder.mUnitSequence.front();
+            row->mStopUnit = decoder.mUnitSequence.back();
+            decoder.mScanRows.push_back(row);
+        }
+    }
+
+    void Misread(int character) {
+        int* values = decoder.mUnits[decoder.mUnitSequence[character]].mCandidates[0].mValues;
+        const OnedFragmentParams& params = decoder.mFragmentParams[0];
+        const int* other = params.patternTable;
+        while (std::equal(other, other + params.elementsPerPattern, values)) other += params.elementsPerPattern;
+        std::copy_n(other, params.elementsPerPattern, values);
+    }
+
+    LVXOnedDecoderBase decoder;
+
+private:
+    int AddUnit(int kind, int first, int elements) {
+        int index = -1;
+        OnedUnit& unit = decoder.NewUnit(index);
+        unit.mKind = kind;
+        unit.mFirstElement = first;
+        unit.mLastElement = first + elements - 1;
+        decoder.mUnitSequence.push_back(index);
+        return index;
+    }
+
+    testing::DrawnSymbol mSymbol;
+};
+
+TEST(SymbolProfile, WidthsRefuseOtherCharacters) {
+    struct Case {
+        const char* name;
+        uint64_t format;
+        int startElements, stopElements;
+        int rows;
+        double modulePixels;
+        int misreadCharacter;   // 0 = none
+        int halfwayCharacters;  // with an element between narrow and wide
+        bool isRefused;
+    };
+    for (const Case& c : std::vector<Case>{
+             {"as printed", BF_CODE_128, 6, 7, 9, 1.4, 0, 0, false},
+             {"misread", BF_CODE_128, 6, 7, 9, 1.4, 3, 0, true},
+             {"too few rows to tell", BF_CODE_128, 6, 7, 2, 1.4, 3, 0, false},
+             {"two widths", BF_CODE_39, 10, 9, 9, 1.7, 0, 0, false},
+             {"two widths, misread", BF_CODE_39, 10, 9, 9, 1.7, 3, 0, true},
+             {"a check digit settles one character", BF_CODE_11, 6, 5, 3, 4, 0, 1, false},
+             {"but not two", BF_CODE_11, 6, 5, 3, 4, 0, 2, true},
+         }) {
+        ReadSymbol symbol(c.format, c.startElements, c.stopElements);
+        symbol.AddRows(c.rows, c.modulePixels, c.halfwayCharacters);
+        if (c.misreadCharacter > 0) symbol.Misread(c.misreadCharacter);
+        EXPECT_EQ(SymbolProfile(symbol.decoder).Contradicts({}), c.isRefused) << c.name;
+    }
+}
+
+}  // namespace
+}  // namespace orvane::lvx

@@ -256,10 +256,9 @@ Answer Judge(const LinearKind& kind, const Trial& trial, const std::vector<ReadC
     const bool isRight = codes.size() == 1 && codes[0].format == kind.format && text.starts_with(start) &&
                          text.ends_with(end) && text.size() == start.size() + end.size() + kind.checkCharacters;
     if (!isRight) return Answer::kWrong;
-    // The bars of an add-on begin lower than those of its code.
-    const double tolerance = *kind.textAfter ? 10 : 2;  // modules
+    constexpr double kTolerance = 2;  // modules
     const double distance = LargestCornerDistance(trial.picture.corners, codes[0].corners);
-    return distance <= tolerance * trial.picture.modulePixels ? Answer::kRight : Answer::kMisplaced;
+    return distance <= kTolerance * trial.picture.modulePixels ? Answer::kRight : Answer::kMisplaced;
 }
 
 void Report(const LinearKind& kind, const Condition& condition, int number, const Trial& trial,
@@ -402,8 +401,8 @@ TEST_P(SlowLinearPageReading, Rates) {
              {"everything", 2, 8, 0.4, 6, true, 0.75, 0.05},
          }) {
         const Rate rate = MeasureRate(reader, kind, condition, count, random);
-        // Add-ons are small and read apart from their code. Below two pixels a module their bars run together.
-        const double lostAddOns = !*kind.textAfter ? 0 : condition.largestModule <= 2 ? 0.5 : 0.25;
+        // Below two pixels a module the bars of an add-on run together.
+        const double lostAddOns = !*kind.textAfter ? 0 : condition.largestModule <= 2 ? 0.15 : 0.03;
         EXPECT_GE(rate[Answer::kRight] + rate[Answer::kMisplaced], (condition.leastRead - lostAddOns) * count)
             << condition.name;
         EXPECT_LE(rate[Answer::kWrong], (condition.mostWrong + lostAddOns) * count) << condition.name;

@@ -31,6 +31,8 @@ bool IsSureAddOn(const Result& result) {
     return IsAddOn(result) && result.confidence > kLeastConfidence;
 }
 
+std::string GetMainText(const Result& result) { return result.text.substr(0, result.text.find(kAddOnSeparator)); }
+
 // What the records hold of an EAN/UPC code and its add-on. Null: not found.
 struct Pair {
     DecodeResultImageRecord* code = nullptr;
@@ -41,8 +43,11 @@ struct Pair {
 Pair FindPair(Records& records) {
     Pair pair;
     for (DecodeResultImageRecord& record : records) {
-        const Result& result = *record.result;
+        Result& result = *record.result;
         if (CarriesAddOn(result)) {
+            // A surer reading of the code alone lends its confidence, or another text doesn't count.
+            if (pair.code && GetMainText(result) != pair.code->result->text) continue;
+            if (pair.code) result.confidence = std::max(result.confidence, pair.code->result->confidence);
             pair.whole = &record;
             return pair;
         }
@@ -112,7 +117,7 @@ void HandBackBestResult(DW_DeblurModes& wrapper, DP_DeblurModes& processor, Reco
         RemovePieces(results);
     } else if (pair.code && pair.addOn) {
         reach = JoinAddOn(*pair.code, *pair.addOn);
-        if (pair.code->result->attachedObjects.size() == 2) std::swap(results.front(), *pair.code);
+        std::swap(results.front(), *pair.code);  // an add-on says nothing without its code
     }
 
     LocalizedBarcodeObject& zone = *wrapper.localizedBarcode;

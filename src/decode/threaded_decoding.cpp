@@ -57,9 +57,7 @@ bool DecidesForAll(const MultiThreadUnit& unit, const Result& result, const Meri
     if ((merit.format & kEanUpcFormats) && !result.attachedObjects.empty() && merit.confidence >= kSureConfidence) {
         return true;
     }
-    if ((merit.format & kAddOnFormats) && result.text.size() <= kLongestAddOn && merit.confidence < kSureConfidence) {
-        return false;
-    }
+    if ((merit.format & kAddOnFormats) && result.text.size() <= kLongestAddOn) return false;
     if (merit.format & BF_PHARMACODE) return false;
     const LVX_BarcodeFormatSpecification* specification = unit.hints.specification;
     const bool wantsAddOn = result.addOnEnabled || (specification && specification->enableAddOnCode > 0 &&

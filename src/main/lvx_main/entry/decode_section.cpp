@@ -5,6 +5,7 @@
 
 #include "main/lvx_main/entry/decode_tree_walk.h"
 #include "main/lvx_main/entry/decoded_barcodes_unit.h"
+#include "main/lvx_main/entry/goods_code_check.h"
 #include "main/lvx_main/entry/gs1_composite.h"
 #include "main/lvx_main/entry/pharmacode_attempt.h"
 #include "main/lvx_main/entry/quad_overlap.h"
@@ -17,7 +18,7 @@
 namespace orvane::lvx {
 namespace {
 
-constexpr int kLeastConfidence = 15;
+constexpr int kLeastConfidence = 15, kSureGoodsCode = 60;
 
 // Formats that a zone of another code may hold as well.
 constexpr uint64_t kFormatsBesideOthers = BF_PHARMACODE | BF_TWO_DIGIT_ADD_ON;
@@ -95,6 +96,9 @@ OVRef<DecodeBarcodeObject> BarcodeDecodeSectionProcesser::DecodeZone(const Call&
         OVRef<OVRegionImageInfo> info = call.region->GetRegionImageInfo();
         barcode = MakeOVRefOfObject<DecodeBarcodeObject>(source, record->result.get(), record->transform.get(), info);
     }
+    const bool isUnsureGoodsCode =
+        (barcode->payload.format & kEanUpcFormats) && barcode->GetConfidence() < kSureGoodsCode;
+    if (isUnsureGoodsCode && !CheckGoodsCode(*barcode, GetBarcodeTask())) return {};
     return ValidateDecodedBarcode(*barcode, GetBarcodeTask()) == VA_REFUSED ? nullptr : barcode;
 }
 

@@ -6,6 +6,7 @@
 
 #include "main/lvx_main/entry/decode_section.h"
 #include "main/lvx_main/entry/decoded_barcodes_unit.h"
+#include "main/lvx_main/entry/goods_code_check.h"
 #include "main/lvx_main/entry/load_time.h"
 #include "main/lvx_main/entry/localization_section.h"
 #include "main/lvx_main/entry/localized_barcodes_unit.h"
@@ -107,7 +108,9 @@ int LVXImage::RunTask(OVTaskOutput* output, OVSemaphore* semaphore) {
     }
     // What was read before a failure or a time limit counts.
     if (GetTaskSetting()) {
-        CleanAndOrderResults(sectionOutput, static_cast<const LVX_BarcodeReaderTaskSetting&>(*GetTaskSetting()));
+        const auto& task = static_cast<const LVX_BarcodeReaderTaskSetting&>(*GetTaskSetting());
+        CheckGoodsCodes(sectionOutput, task);
+        CleanAndOrderResults(sectionOutput, task);
     }
     Publish(sectionOutput);
     if (code == EC_OK) ServeReceivers(sectionOutput, region);

@@ -1,0 +1,112 @@
+#include "oned/goods_code_view.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <opencv2/imgproc.hpp>
+
+#include "oned/ean_upc_modules.h"
+#include "platform/imaging/ov_transform.h"
+#include "settings/barcode_format.h"
+#include "testing/picture_matrix.h"
+#include "testing/symbol_picture.h"
+
+namespace orvane::lvx {
+namespace {
+
+const std::vector<std::string> kFlat{"--guarddescent=0"};
+
+struct Code {
+    uint64_t format;
+    const char *symbology, *data, *text;
+};
+constexpr Code kCodes[] = {
+    {BF_EAN_13, "13", "590123412345", "5901234123457"},
+    {BF_EAN_13, "13", "978030640615", "9780306406157"},
+    {BF_EAN_8, "13", "9638507", "96385074"},
+    {BF_UPC_A, "34", "72527270270", "725272702703"},
+    {BF_UPC_E, "37", "0123456", "01234565"},
+    {BF_UPC_E, "37", "1123456", "11234562"},
+};
+
+TEST(EanUpcModules, AreThoseThatThePrinterDraws) {
+    for (const Code& code : kCodes) {
+        const cv::Mat row = testing::DrawSymbol({code.symbology, code.data, kFlat}).modules.row(5);
+        const std::vector<uint8_t> modules = MakeEanUpcModules(code.format, code.text);
+        ASSERT_EQ(static_cast<int>(modules.size()), row.cols) << code.text;
+        for (int x = 0; x < row.cols; ++x) ASSERT_EQ(modules[x], row.at<uint8_t>(x) < 128) << code.text << " " << x;
+    }
+    EXPECT_TRUE(MakeEanUpcModules(BF_EAN_13, "59012341234").empty());
+    EXPECT_TRUE(MakeEanUpcModules(BF_EAN_8, "9638507x").empty());
+}
+
+// The located place: the printed code's own corners, each moved by some modules.
+OV_Quad MakeQuad(const testing::SymbolPicture& picture, double lengthShare, double shiftModules) {
+    const auto& c = picture.corners;
+    const cv::Point2f along = (c[1] - c[0]) * lengthShare;
+    const cv::Point2f shift(static_cast<float>(shiftModules * picture.modulePixels), 0);
+    OVQuadPoints points;
+    const cv::Point2f places[] = {c[0] + shift, c[0] + along, c[3] + along - shift, c[3]};
+    for (int i = 0; i < 4; ++i) points[i] = {cvRound(places[i].x), cvRound(places[i].y)};
+    return OV_Quad(points);
+}
+
+struct Sight {
+    const char* name;
+    const char* addOn;
+    testing::Look look;
+    double lengthShare;  // of code and add-on that the located place covers
+    bool isBlotted = false;
+};
+
+testing::Look MakeLook(double modulePixels, double degrees, double blur, double noise) {
+    testing::Look look;
+    look.modulePixels = modulePixels;
+    look.degrees = degrees;
+    look.blurModules = blur;
+    look.noiseSigma = noise;
+    return look;
+}
+
+TEST(GoodsCodeView, ReadsTheAddOnBesideThePlaceOfItsCode) {
+    constexpr double kCode = 95, kWithTwo = 122, kWithFive = 149;
+    std::mt19937 random(testing::TestSeed(1));
+    for (const Sight& sight : std::vector<Sight>{
+             {"turned", "57", MakeLook(3, 35, 0, 0), kCode / kWithTwo},
+             {"place holds the add-on", "82", MakeLook(3, 200, 0.2, 6), 1},
+             {"blurred", "07", MakeLook(4, 120, 0.6, 6), kCode / kWithTwo},
+             {"small", "52495", MakeLook(1.7, 80, 0, 3), kCode / kWithFive},
+             {"blotted", "52495", MakeLook(4, 300, 0.2, 6), 1, true},
+         }) {
+        testing::DrawnSymbol symbol = testing::DrawSymbol({"13", std::string("590123412345+") + sight.addOn, kFlat});
+        if (sight.isBlotted) cv::circle(symbol.modules, {125, 30}, 6, 0, cv::FILLED);
+        const testing::SymbolPicture picture = testing::MakePicture(symbol, sight.look, random);
+        const auto view = ViewGoodsCode(*testing::ToMatrix(picture.image), *OVTransform::GetIdentityMatrix(),
+                                        MakeQuad(picture, sight.lengthShare, 1), BF_EAN_13, "5901234123457", true);
+        ASSERT_TRUE(view) << sight.name;
+        EXPECT_EQ(view->addOnText, sight.addOn) << sight.name;
+        EXPECT_EQ(view->digits, GoodsCodeView::Digits::kConfirmed) << sight.name;
+        const double end = cv::norm(picture.corners[2] - cv::Point2f(static_cast<float>(view->addOnCorners[2].x),
+                                                                     static_cast<float>(view->addOnCorners[2].y)));
+        EXPECT_LE(end, 2 * picture.modulePixels) << sight.name;
+    }
+}
+
+TEST(GoodsCodeView, TellsAMisreadCodeAndInventsNoAddOn) {
+    std::mt19937 random(testing::TestSeed(1));
+    const testing::SymbolPicture picture =
+        testing::MakePicture(testing::DrawSymbol({"37", "0816625", kFlat}), MakeLook(5, 278, 0.4, 0), random);
+    const auto look = [&picture](const char* text) {
+        return ViewGoodsCode(*testing::ToMatrix(picture.image), *OVTransform::GetIdentityMatrix(),
+                             MakeQuad(picture, 1, 0), BF_UPC_E, text, true);
+    };
+    const auto right = look("08166258");
+    ASSERT_TRUE(right);
+    EXPECT_EQ(right->digits, GoodsCodeView::Digits::kConfirmed);
+    EXPECT_EQ(right->addOnText, "");
+    const auto wrong = look("08160214");
+    EXPECT_TRUE(!wrong || wrong->digits == GoodsCodeView::Digits::kOthers);
+}
+
+}  // namespace
+}  // namespace orvane::lvx

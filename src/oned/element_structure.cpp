@@ -36,7 +36,7 @@ bool HasFixedStructure(uint64_t format) { return PeriodOf(format).period != 0; }
 bool HoldsWholeCharacters(const LVXOnedRowDecoder& row) {
     const ElementPeriod structure = PeriodOf(row.mDecoder->mBarcodeFormat);
     if (structure.period == 0 || row.mStartUnit < 0 || row.mStopUnit < 0) return false;
-    const std::vector<OnedUnit>& units = row.mDecoder->mUnits;
+    const OnedUnits& units = row.mDecoder->mUnits;
     const int span = units[row.mStopUnit].mLastElement - units[row.mStartUnit].mFirstElement;
     return (span + structure.offset) % structure.period == 0;
 }
@@ -66,7 +66,7 @@ int CountCharacterElements(uint64_t format) {
 int CountCharacters(const LVXOnedRowDecoder& row) {
     const int elements = CountCharacterElements(row.mDecoder->mBarcodeFormat);
     if (elements <= 0 || row.mStartUnit < 0 || row.mStopUnit < 0) return 0;
-    const std::vector<OnedUnit>& units = row.mDecoder->mUnits;
+    const OnedUnits& units = row.mDecoder->mUnits;
     const int between = units[row.mStopUnit].mFirstElement - units[row.mStartUnit].mLastElement - 1;
     return between > 0 && between % elements == 0 ? between / elements : 0;
 }

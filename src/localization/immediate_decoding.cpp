@@ -15,6 +15,7 @@
 #include "pipeline/code_area_helpers.h"
 #include "pipeline/code_area_transform.h"
 #include "pipeline/decoded_barcode.h"
+#include "pipeline/region_comparison.h"
 #include "settings/barcode_format.h"
 #include "settings/mode_values.h"
 #include "settings/model_wrappers.h"
@@ -38,15 +39,22 @@ bool Touches(const OV_Quad& quad, const OVPoint_<int>& point) {
     return quad.CalcPointPositionRelation(point, 1) != QPR_OUTSIDE;
 }
 
+OVRef<OVRegionImageInfo> GetRegionImage(const LVX_CodeAreaDecoder& decoder) {
+    return decoder.regionObject ? decoder.regionObject->GetRegionImageInfo() : nullptr;
+}
+
+// Those of other parts of the page have coordinates of their own.
 std::vector<OVRef<LocalizedBarcodeObject>> GetLocatedBarcodes(const LVX_CodeAreaDecoder& decoder, const char* roi,
                                                               const char* task, const char* unit) {
     std::vector<OVRef<LocalizedBarcodeObject>> located;
     const OVRef<SourceImagePhaseCache> cache = GetPhaseCache(decoder);
     if (!cache) return located;
+    const OVRef<OVRegionImageInfo> regionImage = GetRegionImage(decoder);
     std::vector<OVRef<OVRegionObject>> regions;
     GetRegionObjects(cache->GetRegionObjectManager(), ORT_LOCALIZED, regions, roi, task, unit);
     for (const OVRef<OVRegionObject>& region : regions) {
-        if (const auto object = OVRefCast<LocalizedBarcodeObject>(region)) located.push_back(object);
+        const auto object = OVRefCast<LocalizedBarcodeObject>(region);
+        if (object && HasCoordinatesOf(regionImage.get(), *object)) located.push_back(object);
     }
     return located;
 }
@@ -316,7 +324,7 @@ void DecodeLocatedBarcode(LVX_CodeAreaDecoder& decoder, OVRef<LocalizedBarcodeOb
 bool IsOutsidePublishedBarcodes(const LVX_CodeAreaDecoder& decoder, const LVX_CodeArea& area) {
     auto* decodeSection = dynamic_cast<BarcodeDecodeSectionProcesser*>(decoder.nextSectionProcessor);
     const OVRef<SourceImagePhaseCache> cache = decodeSection ? GetPhaseCache(decoder) : nullptr;
-    return !cache || decodeSection->NeedDecodeZone(cache, area, decoder.sectionOutput);
+    return !cache || decodeSection->NeedDecodeZone(cache, area, GetRegionImage(decoder), decoder.sectionOutput);
 }
 
 }  // namespace orvane::lvx

@@ -72,7 +72,7 @@ private:
     // last element of the colour that ends a character.
     bool FindCharacterRegion(bool atStart, Range& region) const {
         constexpr int kReach = 14;
-        constexpr uint64_t kEndWithGap = kGapFormats | BF_CODE_39_EXTENDED;  // the paper beside the code takes its place
+        constexpr uint64_t kEndWithGap = kGapFormats | BF_CODE_39_EXTENDED;  // paper takes its place
         constexpr uint64_t kEndWithSpace = kEndWithGap | BF_CODE_128 | kEanUpcFormats;
         const Elements& elements = mRow.mElements;
         if (atStart) {

@@ -2,6 +2,8 @@
 #include <cmath>
 #include <cstdlib>
 
+#include "main/lvx_barcodezoneformatdetection/narrow_runs.h"
+#include "oned/element_structure.h"
 #include "oned/oned_decoder_base.h"
 #include "oned/row_ends.h"
 #include "platform/base/mathutils.h"
@@ -15,6 +17,27 @@ OVPoint_<int> CentreOf(const SegmentInfo& element, bool reverse) {
 
 // Runs below a third of the usual narrow width, rounded up a little, are specks.
 int SpeckLimit(float narrowWidth) { return MathUtils::round(narrowWidth / 3 + 0.425f); }
+
+// Whether the narrowest elements are blurred thin bars and no specks: without them the characters aren't complete.
+bool BelongToCharacters(const LVXOnedRowDecoder& row, int leastSpace, int leastBar) {
+    const uint64_t format = row.mDecoder->mBarcodeFormat;
+    if (!HoldsNothingButCharacters(format, row.mElements)) return false;
+    LVXOnedRowDecoder::Elements merged = row.mElements;
+    CountNarrowSegmentRuns(merged, leastSpace, leastBar);
+    return !HoldsNothingButCharacters(format, merged);
+}
+
+// Most rows show the code and no specks. Where few do, it is by chance.
+bool AreMostRowsClean(const LVXOnedDecoderBase& decoder) {
+    constexpr size_t kLeastElements = 10;
+    int clean = 0, all = 0;
+    for (const OVRef<LVXOnedRowDecoder>& row : decoder.mScanRows) {
+        if (row->mElements.size() < kLeastElements) continue;
+        ++all;
+        if (HoldsNothingButCharacters(decoder.mBarcodeFormat, row->mElements)) ++clean;
+    }
+    return 2 * clean > all;
+}
 
 // A flat zone that is tilted a little: rows near its ends leave the code on one side.
 bool IsSlightlyTilted(LVX_CodeArea& area) {
@@ -42,9 +65,11 @@ void LVXOnedDecoderBase::PrepareScanRows(bool reverse, bool keepRows) {
 
     const float forwardWidth = GetAverageWidthSample(0), reverseWidth = GetAverageWidthSample(1);
     if (mBarcodeFormat == BF_ITF && (reverseWidth > 3 * forwardWidth || forwardWidth > 3 * reverseWidth)) return;
+    const bool isClean = AreMostRowsClean(*this);
     for (const OVRef<LVXOnedRowDecoder>& row : mScanRows) {
         if (IsStopRequested()) return;
-        row->MergeNarrowElements(SpeckLimit(forwardWidth), SpeckLimit(reverseWidth));
+        const int leastSpace = SpeckLimit(forwardWidth), leastBar = SpeckLimit(reverseWidth);
+        if (!isClean || !BelongToCharacters(*row, leastSpace, leastBar)) row->MergeNarrowElements(leastSpace, leastBar);
         if (!keepRows) TrimToCode(*row, reverse);
     }
     if (!keepRows && mCodeArea && IsSlightlyTilted(*mCodeArea)) {

@@ -32,7 +32,9 @@ uint64_t WidenForComposite(uint64_t requested) {
 
 // What the zone's groups allow. Linear zones don't tell formats apart that only a request names.
 uint64_t FormatsOfZone(const BarcodeFormatContainer& groups, uint64_t requested) {
-    if (groups.IsFormat(BFG_LINEAR | BFG_DATABAR)) return BF_ONED | BF_GS1_DATABAR;
+    if (groups.IsFormat(BFG_LINEAR | BFG_DATABAR)) {
+        return BF_ONED | BF_GS1_DATABAR | (requested & BF_NONSTANDARD_BARCODE);  // with ends that may look like finders
+    }
     const uint64_t formats = ContainerToPublicFormat(groups);
     return formats == BF_ONED ? kLinearZoneFormats | (requested & (BF_NONSTANDARD_BARCODE | BF_PHARMACODE_ONE_TRACK))
                               : formats;

@@ -7,4 +7,10 @@ std::vector<OVRef<OVRegionObject>> SectionOutputStruct::GetSectionResults(int se
     return found == mResults.end() ? std::vector<OVRef<OVRegionObject>>() : found->second;
 }
 
+void SectionOutputStruct::AppendResultsOf(const SectionOutputStruct& other) {
+    for (const auto& [sectionType, results] : other.mResults) {
+        mResults[sectionType].insert(mResults[sectionType].end(), results.begin(), results.end());
+    }
+}
+
 }  // namespace orvane

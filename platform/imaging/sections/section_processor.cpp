@@ -109,8 +109,11 @@ int RoiPredetectionSectionProcessor::ExecuteSection(OVRef<OVRegionObject> region
         unit->AddElement(element);
         output->PushBackSectionResult(OST_PREDETECTION, element);
         if (!GetNextProcessor()) continue;
+        // A task without a number of its own leaves a region when it has given something. The others count all the same.
+        SectionOutputStruct ownOutput(output->GetTargetROIDefName(), output->GetTaskOutput(), output->GetSemaphore());
         OVRef<SectionResultUnitBase> nextUnit;
-        const int code = GetNextProcessor()->ExecuteSection(element, nextUnit, output, clearCache);
+        const int code = GetNextProcessor()->ExecuteSection(element, nextUnit, &ownOutput, clearCache);
+        output->AppendResultsOf(ownOutput);
         if (firstError == 0) firstError = code;
         if (GetStopTest() && GetStopTest()(output, GetTaskSetting(), INT_MAX)) break;
     }

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "main/lvx_barcodezoneformatdetection/small_zone_outline.h"
 #include "pipeline/function_log.h"
 #include "platform/base/mathutils.h"
 #include "settings/barcode_format.h"
@@ -65,7 +64,6 @@ bool CodeAreaBoundDetector::DetectBound(uint32_t& status) {
     status = 0;
     PrepareInitialEdges();
     AdjustBoundsBySmallStep();
-    SquareSmallZone();
     if (!HasKeptSides() || !area.IsConvex()) return false;
     if (!SettleWithoutLargeStep()) AdjustBoundsByLargeStep();
     if (!HasKeptSides() || !area.IsConvex()) return false;
@@ -82,23 +80,6 @@ bool CodeAreaBoundDetector::DetectBound(uint32_t& status) {
     for (int i = 0; i < 4; ++i) area.edgeVerified[i] = IsVerified(i);
     status = VerifyAllEdges() ? 2 : 1;
     return isGood;
-}
-
-// Single edges of a small matrix code have too little to rest on; all its ink together tells more.
-void CodeAreaBoundDetector::SquareSmallZone() {
-    constexpr uint32_t kSquareGroups = BFG_DATAMATRIX | BFG_QR | BFG_AZTEC;
-    constexpr float kSmall = 64;  // pixels
-    constexpr int kLargestTurn = 3, kMargin = 3;
-    LVX_CodeArea& area = *mCodeArea;
-    if (!area.formats.HasAnyFormat(kSquareGroups) || (area.formats.groups & ~kSquareGroups)) return;
-    const OVQuadEdges& edges = area.GetEdges();
-    if (edges[0].GetRealLength() > kSmall || edges[1].GetRealLength() > kSmall) return;
-    const auto turnBetweenOpposite = [&edges](int i) {
-        const int turn = std::abs(edges[i].GetAngle(180) - edges[i + 2].GetAngle(180));
-        return std::min(turn, 180 - turn);
-    };
-    if (turnBetweenOpposite(0) <= kLargestTurn && turnBetweenOpposite(1) <= kLargestTurn) return;
-    if (const auto outline = FindSmallZoneOutline(*image, area, kMargin)) area.SetVertices(*outline);
 }
 
 bool CodeAreaBoundDetector::VerifyAllEdges() {

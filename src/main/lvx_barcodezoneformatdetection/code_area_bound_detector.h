@@ -51,7 +51,6 @@ private:
     };
 
     void PrepareInitialEdges();
-    void SquareSmallZone();
     void PlaceCrossInStatisticsZone();
     bool SettleWithoutLargeStep();
     bool HasKeptSides() const;

@@ -139,11 +139,12 @@ private:
         FinderPatternRecord& finder = area.finderPatterns[vertex];
         const cv::Point2f& outer = mPicture.corners[vertex];
         cv::Point2f centre(0, 0);
+        Corners corners;
         for (int i = 0; i < 4; ++i) {
-            const cv::Point2f corner = outer + (mPicture.corners[i] - outer) * mFinderShare;
-            finder.corners[i] = {static_cast<int>(std::lround(corner.x)), static_cast<int>(std::lround(corner.y))};
-            centre += corner * 0.25f;
+            corners[i] = outer + (mPicture.corners[i] - outer) * mFinderShare;
+            centre += corners[i] * 0.25f;
         }
+        finder.corners = OutermostPixels(corners);
         finder.centreX = centre.x;
         finder.centreY = centre.y;
         finder.cornerIndex = (vertex + 2) % 4;

@@ -28,15 +28,14 @@ public:
         const int axis = search.sideCode < 2 ? 1 : 0, outward = search.sideCode & 1 ? 1 : -1;
         const OV_LineSegmentEnhanced line(edge.GetStartPoint(), edge.GetEndPoint());
         mPlaceStep = line.GetPixelLength() / kMostPlaces + 1;
-        std::vector<OVPoint_<int>> pixels;
-        line.Pixelate(pixels, 0, mPlaceStep);
+        line.Pixelate(mPixels, 0, mPlaceStep);
         const int alongExtent = std::abs(edge.GetEndPoint()[1 - axis] - edge.GetStartPoint()[1 - axis]);
         const double reach = search.reach * line.GetRealLength() / std::max(alongExtent, 1);
         mOffsetStep = MathUtils::truncate(reach / (kLargestReach + 1)) + 1;
         mReach = std::min(MathUtils::truncate(reach / mOffsetStep), kLargestReach);
-        mColumns.reserve(pixels.size());
+        mColumns.reserve(mPixels.size());
         const int thinnest = std::max(search.thinnestInk / mOffsetStep, 1);
-        for (const OVPoint_<int>& pixel : pixels) {
+        for (const OVPoint_<int>& pixel : mPixels) {
             mColumns.push_back(WithoutSpecks(Read(image, pixel, axis, outward * mOffsetStep), thinnest));
         }
     }
@@ -44,6 +43,7 @@ public:
     int GetReach() const { return mReach; }
     int GetPlaceStep() const { return mPlaceStep; }
     int GetOffsetStep() const { return mOffsetStep; }
+    const OVPoint_<int>& GetPixel(int place) const { return mPixels[place]; }
     int GetPlaceCount() const { return static_cast<int>(mColumns.size()); }
 
     int CountInk(int offset) const {
@@ -83,6 +83,7 @@ private:
 
     int mReach = 0;
     int mOffsetStep = 1, mPlaceStep = 1;  // pixels
+    std::vector<OVPoint_<int>> mPixels;   // of the edge, by place
     std::vector<uint64_t> mColumns;
 };
 
@@ -170,25 +171,40 @@ bool FitBorder(std::vector<InkTop> tops, int placeCount, StraightLine& border) {
     return false;
 }
 
+// Empty without clear paper beyond.
+std::vector<InkTop> FindTops(const InkAcrossEdge& ink, bool wantsOutermost) {
+    constexpr double kClear = 0.02;
+    const int reach = ink.GetReach();
+    const int mostInk = MathUtils::truncate(kClear * ink.GetPlaceCount());
+    int clear = wantsOutermost ? reach : 0;
+    while (clear <= reach && ink.CountInk(clear) > mostInk) ++clear;
+    if (clear > reach) return {};
+    std::vector<InkTop> tops = ink.GetTops(clear);
+    DropCorners(tops);
+    return tops;
+}
+
 }  // namespace
+
+std::vector<OVPoint_<int>> FindOutermostInk(const OVMatrix& image, const OV_LineSegment& edge,
+                                            const InkBorderSearch& search) {
+    if (search.reach < 1) return {};
+    const InkAcrossEdge ink(image, edge, search);
+    const int axis = search.sideCode < 2 ? 1 : 0, step = (search.sideCode & 1 ? 1 : -1) * ink.GetOffsetStep();
+    std::vector<OVPoint_<int>> points;
+    for (const InkTop& top : FindTops(ink, search.wantsOutermost)) {
+        points.push_back(ink.GetPixel(top.place));
+        points.back()[axis] += step * top.offset;
+    }
+    return points;
+}
 
 std::optional<OV_LineSegmentEnhanced> FindInkBorder(const OVMatrix& image, const OV_LineSegment& edge,
                                                     const InkBorderSearch& search) {
-    constexpr double kClear = 0.02;
     if (search.reach < 1) return {};
     const InkAcrossEdge ink(image, edge, search);
-    const int reach = ink.GetReach();
-    const int mostInk = MathUtils::truncate(kClear * ink.GetPlaceCount());
-    int clear = search.wantsOutermost ? reach : 0;
-    if (search.wantsOutermost) {
-        if (ink.CountInk(clear) > mostInk) return {};
-    } else {
-        while (clear <= reach && ink.CountInk(clear) > mostInk) ++clear;
-        if (clear > reach) return {};
-    }
+    const std::vector<InkTop> tops = FindTops(ink, search.wantsOutermost);
     StraightLine border;
-    std::vector<InkTop> tops = ink.GetTops(clear);
-    DropCorners(tops);
     if (!FitBorder(tops, ink.GetPlaceCount(), border)) return {};
 
     const int axis = search.sideCode < 2 ? 1 : 0, step = (search.sideCode & 1 ? 1 : -1) * ink.GetOffsetStep();

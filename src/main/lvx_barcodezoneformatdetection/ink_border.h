@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <vector>
 
 #include "platform/base/ovlinesegment.h"
 #include "platform/imaging/ov_matrix.h"
@@ -19,5 +20,9 @@ struct InkBorderSearch {
 // about what the ink belongs to. Ends lie on the line's pixels, moved across the edge.
 std::optional<OV_LineSegmentEnhanced> FindInkBorder(const OVMatrix& image, const OV_LineSegment& edge,
                                                     const InkBorderSearch& search);
+
+// What such a line can touch, in the order of the edge; empty without clear paper beyond.
+std::vector<OVPoint_<int>> FindOutermostInk(const OVMatrix& image, const OV_LineSegment& edge,
+                                            const InkBorderSearch& search);
 
 }  // namespace orvane::lvx

@@ -164,8 +164,9 @@ void CodeAreaBoundDetector::LimitExtension() {
 bool CodeAreaBoundDetector::AdjustBounds(const std::vector<int>& edges, const std::vector<int>& others) {
     const FunctionLog log(5, "CodeAreaBoundDetector::AdjustBounds");
     ExtensionRequest request{edges, others, {}, mCodeArea->GetVertices()};
-    std::transform(std::begin(mLargeDistanceAdjuster->maxBlackInterval),
-                   std::end(mLargeDistanceAdjuster->maxBlackInterval), request.intervals, MathUtils::truncate);
+    for (int edgeIndex : edges) {
+        request.intervals[edgeIndex] = MathUtils::truncate(mLargeDistanceAdjuster->maxBlackInterval[edgeIndex]);
+    }
     if (request == mLastRequest) return false;
     mLastRequest = request;
 

@@ -125,7 +125,16 @@ bool SmallStepBoundAdjuster::TakeClearBorder(const OV_LineSegmentEnhanced& line)
     search.reach = GetReachOfBorder();
     search.thinnestInk = MathUtils::truncate(edgeSet->GetModuleSize() / 3);
     search.wantsOutermost = IsLinearFamily(edgeSet->GetGroups()) && mSearch.edgeIndex % 2 == 1;
-    const std::optional<OV_LineSegmentEnhanced> border = FindInkBorder(*image, line, search);
+    std::optional<OV_LineSegmentEnhanced> border;
+    if (edgeSet->GetGroups() == BFG_MAXICODE) {
+        // Its zone is guessed from the bull's-eye, and its sparse rows look like borders.
+        constexpr float kModulesOfGuess = 6;
+        InkBorderSearch outline = search;
+        outline.reach = MathUtils::truncate(kModulesOfGuess * edgeSet->GetModuleSize());
+        outline.wantsOutermost = true;
+        border = FindInkBorder(*image, line, outline);
+    }
+    if (!border) border = FindInkBorder(*image, line, search);
     if (!border) return false;
     const double distance = border->GetMidPoint().DistanceTo(mSearch.input.GetMidPoint());
     if (mSearch.distanceLimit >= 1 && MathUtils::truncate(distance) > mSearch.distanceLimit) return false;

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "main/lvx_barcodezoneformatdetection/border_alignment.h"
 #include "main/lvx_barcodezoneformatdetection/code_area_bound_detector.h"
 #include "main/lvx_barcodezoneformatdetection/datamatrix_edge_score.h"
 #include "pipeline/function_log.h"
@@ -102,6 +103,10 @@ void CodeAreaBoundDetector::AdjustBoundsBySmallStep() {
         OVLog::m_instance.WriteTextLog(9, "stopIter %d", isDone);
         isDone = isDone || !area.IsConvex();
     }
+    // Bars and stacked rows show their direction well enough.
+    if (!IsLinearFamily(area.formats.groups) && area.IsConvex()) {
+        AlignBorders(*image, edgeSet->sideCodes, area.moduleSize, area);
+    }
 }
 
 void CodeAreaBoundDetector::SearchEdge(int edgeIndex) {
@@ -126,7 +131,7 @@ void CodeAreaBoundDetector::SearchEdge(int edgeIndex) {
 bool CodeAreaBoundDetector::ShouldTryEdge(int edgeIndex) const {
     constexpr float kShortEdge = 5;
     const uint32_t groups = mCodeArea->formats.groups;
-    if (groups == BFG_QR || groups == BFG_MICRO_QR) {
+    if (groups == BFG_QR || groups == (BFG_QR | BFG_MICRO_QR)) {
         // Between three finder patterns, the edges that meet at the free corner deserve another look.
         return !IsVerified(edgeIndex) || (CountFinderPatterns() == 3 && (edgeIndex == 1 || edgeIndex == 2));
     }

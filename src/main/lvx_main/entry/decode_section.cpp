@@ -11,6 +11,7 @@
 #include "main/lvx_main/entry/result_validation.h"
 #include "pipeline/function_log.h"
 #include "pipeline/localization_section_records.h"
+#include "pipeline/region_comparison.h"
 #include "platform/base/errorcodes.h"
 
 namespace orvane::lvx {
@@ -108,6 +109,7 @@ void BarcodeDecodeSectionProcesser::Publish(const Call& call, const OVRef<Decode
 }
 
 bool BarcodeDecodeSectionProcesser::NeedDecodeZone(OVRef<SourceImagePhaseCache> phaseCache, const LVX_CodeArea& zone,
+                                                   const OVRef<OVRegionImageInfo>& regionImage,
                                                    SectionOutputStruct* output) {
     std::vector<OVRef<OVRegionObject>> published;
     GetRegionObjects(phaseCache->GetRegionObjectManager(), ORT_DECODED_BARCODE, published, nullptr, nullptr, nullptr);
@@ -121,23 +123,30 @@ bool BarcodeDecodeSectionProcesser::NeedDecodeZone(OVRef<SourceImagePhaseCache> 
         const int threshold =
             std::max(kLeastConfidence, task.FindFormatSpecification(format)->GetMinResultConfidence());
         if (barcode->GetConfidence() <= threshold || (format & kFormatsBesideOthers) ||
-            (wantsAddOns && (format & kEanUpcFormats)) || barcode->CalcPointPositionRelation(centre, 1) != QPR_INSIDE) {
+            (wantsAddOns && (format & kEanUpcFormats)) ||
+            GetQuadIn(regionImage.get(), *barcode).CalcPointPositionRelation(centre, 1) != QPR_INSIDE) {
             continue;
         }
-        if (output && barcode->GetTargetROIDefName() != output->GetTargetROIDefName()) TakeOver(*barcode, *output);
+        if (output && barcode->GetTargetROIDefName() != output->GetTargetROIDefName()) {
+            TakeOver(*barcode, regionImage, *output);
+        }
         return false;
     }
     return true;
 }
 
 // A barcode of another target region lies in this one too, when its task wants it.
-void BarcodeDecodeSectionProcesser::TakeOver(const DecodeBarcodeObject& barcode, SectionOutputStruct& output) {
+void BarcodeDecodeSectionProcesser::TakeOver(const DecodeBarcodeObject& barcode, OVRef<OVRegionImageInfo> regionImage,
+                                             SectionOutputStruct& output) {
+    const OVRef<OVMatrix> transform = CalcTransformTo(regionImage.get(), barcode);
+    OVRef<OVSourceImageObject> source = barcode.GetSourceImageObject();
+    const auto copy = transform ? MakeOVRefOfObject<DecodeBarcodeObject>(source, &barcode, transform.get(), regionImage)
+                                : MakeOVRefOfObject<DecodeBarcodeObject>(barcode);
     const std::vector<OVRef<OVRegionObject>> results = output.GetSectionResults(OST_DECODING);
-    const bool isKnown = std::any_of(results.begin(), results.end(), [&barcode](const OVRef<OVRegionObject>& result) {
-        return IsSameBarcode(result, barcode);
+    const bool isKnown = std::any_of(results.begin(), results.end(), [&copy](const OVRef<OVRegionObject>& result) {
+        return IsSameBarcode(result, *copy);
     });
     if (isKnown) return;
-    const auto copy = MakeOVRefOfObject<DecodeBarcodeObject>(barcode);
     copy->isValidated = false;
     copy->SetTargetROIDefName(output.GetTargetROIDefName());
     if (ValidateDecodedBarcode(*copy, GetBarcodeTask()) != VA_REFUSED) output.PushBackSectionResult(OST_DECODING, copy);

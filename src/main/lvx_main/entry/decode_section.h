@@ -17,8 +17,9 @@ public:
     int ExecuteSection(OVRef<OVRegionObject> region, OVRef<SectionResultUnitBase>& unit, SectionOutputStruct* output,
                        bool clearCache) override;
 
-    // False when a barcode that was published already covers the zone.
-    bool NeedDecodeZone(OVRef<SourceImagePhaseCache> phaseCache, const LVX_CodeArea& zone, SectionOutputStruct* output);
+    // False when a barcode that was published already covers the zone, whose coordinates are those of the region image.
+    bool NeedDecodeZone(OVRef<SourceImagePhaseCache> phaseCache, const LVX_CodeArea& zone,
+                        const OVRef<OVRegionImageInfo>& regionImage, SectionOutputStruct* output);
     void ClearDecodeSectionCache(const OVRef<OVRegionObject>& region,
                                  const std::vector<OVRef<OVRegionObject>>& elements);
     LVX_BarcodeReaderTaskSetting& GetBarcodeTask() const {
@@ -29,7 +30,8 @@ private:
     struct Call;
     OVRef<DecodeBarcodeObject> DecodeZone(const Call& call, bool clearCache);
     void Publish(const Call& call, const OVRef<DecodeBarcodeObject>& barcode);
-    void TakeOver(const DecodeBarcodeObject& barcode, SectionOutputStruct& output);
+    void TakeOver(const DecodeBarcodeObject& barcode, OVRef<OVRegionImageInfo> regionImage,
+                  SectionOutputStruct& output);
 };
 
 }  // namespace orvane::lvx

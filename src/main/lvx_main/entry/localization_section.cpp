@@ -259,7 +259,7 @@ private:
         mUnit->AddElement(zone);
         if (mNext) {
             if (zone->IsProcessedBy(mTree.GetTaskName() + mTree.GetTargetDefName()) ||
-                !mNext->NeedDecodeZone(mPhaseCache, *zone, mOutput)) {
+                !mNext->NeedDecodeZone(mPhaseCache, *zone, mRegion->GetRegionImageInfo(), mOutput)) {
                 return;
             }
             OVRef<SectionResultUnitBase> decoded;

@@ -5,6 +5,7 @@
 
 #include "main/lvx_main/entry/quad_overlap.h"
 #include "pipeline/decoded_barcode.h"
+#include "pipeline/region_comparison.h"
 #include "platform/base/ovlog.h"
 #include "platform/imaging/sections/section_processor.h"
 #include "settings/barcode_format.h"
@@ -35,12 +36,15 @@ void LimitCounts(Results& results, const LVX_BarcodeReaderTaskSetting& task) {
     }
 }
 
+// Results may come from several regions of a page, each with coordinates of its own.
+OV_Quad GetPlaceOnPage(const DecodeBarcodeObject& result) { return GetQuadIn(nullptr, result); }
+
 bool LieOnOnePlace(const DecodeBarcodeObject& a, const DecodeBarcodeObject& b) {
     const auto hasPlace = [](const DecodeBarcodeObject& result) {
         return !(result.GetVertices()[0] == OVPoint_<int>(0, 0));
     };
     if (((a.payload.format | b.payload.format) & BF_PATCHCODE) && !(hasPlace(a) && hasPlace(b))) return false;
-    return DoQuadsOverlap(a, b);
+    return DoQuadsOverlap(GetPlaceOnPage(a), GetPlaceOnPage(b));
 }
 
 enum class Duplicate { kFirst, kSecond };
@@ -159,8 +163,9 @@ std::vector<OVPoint_<int>> ArrangeCentres(const Results& results) {
     std::vector<OVPoint_<int>> centres;
     int smallestHeight = INT_MAX;
     for (const OVRef<DecodeBarcodeObject>& result : results) {
-        const OVQuadPoints& p = result->GetVertices();
-        centres.push_back(result->CalcCentralPoint());
+        const OV_Quad place = GetPlaceOnPage(*result);
+        const OVQuadPoints& p = place.GetVertices();
+        centres.push_back(place.CalcCentralPoint());
         smallestHeight = std::min(smallestHeight, static_cast<int>(p[1].DistanceTo(p[2])));
     }
     ArrangeByRows(centres, smallestHeight);
@@ -171,7 +176,7 @@ void Order(Results& results, const std::vector<TextResultOrderModeSetting>& mode
     const std::vector<OVPoint_<int>> centres = ArrangeCentres(results);
     std::vector<std::pair<OrderKey, OVRef<DecodeBarcodeObject>>> keyed;
     for (const OVRef<DecodeBarcodeObject>& result : results) {
-        const auto place = std::find(centres.begin(), centres.end(), result->CalcCentralPoint());
+        const auto place = std::find(centres.begin(), centres.end(), GetPlaceOnPage(*result).CalcCentralPoint());
         keyed.push_back({{GetPage(*result), static_cast<int>(place - centres.begin()), result.get()}, result});
     }
     std::stable_sort(keyed.begin(), keyed.end(),

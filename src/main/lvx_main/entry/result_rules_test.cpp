@@ -17,6 +17,7 @@ struct Barcode {
     std::string text;
     int confidence = 90;
     OVRect_<int> box{0, 0, 100, 40};
+    int regionLeft = 0;  // where its region begins on the page
 };
 
 OVRef<DecodeBarcodeObject> Make(const Barcode& b) {
@@ -30,8 +31,8 @@ OVRef<DecodeBarcodeObject> Make(const Barcode& b) {
         MakeOVRefOfObject<matrixcore::Result>(b.text, OVRef<OVArray<unsigned char>>(), OVRef<OVArray<unsigned char>>(),
                                               points, b.format, 2, b.box.width, b.box.height, 0);
     result->confidence = b.confidence;
-    static constexpr double kIdentity[9] = {1, 0, 0, 0, 1, 0, 0, 0, 1};
-    auto info = MakeOVRefOfObject<OVRegionImageInfo>(OVRef<OVMatrix>(), kIdentity);
+    const double pageToRegion[9] = {1, 0, -double(b.regionLeft), 0, 1, 0, 0, 0, 1};
+    auto info = MakeOVRefOfObject<OVRegionImageInfo>(OVRef<OVMatrix>(), pageToRegion);
     return MakeOVRefOfObject<DecodeBarcodeObject>(info, result, false);
 }
 
@@ -115,6 +116,12 @@ TEST(ResultDedup, LeavesOneResultOnEachPlaceInOrder) {
     auto addOn = MakeOutput({{BF_EAN_13, "4006381333931", 90}, {BF_TWO_DIGIT_ADD_ON, "12", 90, {60, 5, 30, 30}}});
     CleanAndOrderResults(addOn, task);
     EXPECT_EQ(TextsOf(addOn), Texts{"4006381333931"});
+
+    auto twoRegions = MakeOutput({{BF_QR_CODE, "a", 90, {10, 0, 50, 50}, 300},
+                                  {BF_QR_CODE, "b", 80, {10, 0, 50, 50}, 200},
+                                  {BF_QR_CODE, "a again", 70, {110, 0, 50, 50}, 200}});
+    CleanAndOrderResults(twoRegions, task);
+    EXPECT_EQ(TextsOf(twoRegions), (Texts{"a", "b"}));
 
     auto huge = MakeOutput({{BF_QR_CODE, "a", 90, {0, 0, 60000, 60000}}, {BF_QR_CODE, "b", 91, {0, 0, 50000, 50000}}});
     CleanAndOrderResults(huge, task);

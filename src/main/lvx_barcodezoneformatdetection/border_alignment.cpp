@@ -1,0 +1,179 @@
+#include "main/lvx_barcodezoneformatdetection/border_alignment.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <numbers>
+#include <vector>
+
+#include "main/lvx_barcodezoneformatdetection/ink_border.h"
+
+namespace orvane::lvx {
+namespace {
+
+using Point = OVPoint_<double>;
+
+constexpr double kQuarterTurn = std::numbers::pi / 2;
+
+double Dot(const Point& a, const Point& b) { return a.x * b.x + a.y * b.y; }
+Point DirectionOf(double angle) { return {std::cos(angle), std::sin(angle)}; }
+
+struct Line {
+    Point point, direction;
+};
+
+// The ink beside one edge, and how much of it lines in several directions touch. Angles are radians, clockwise as
+// displayed.
+class Border {
+public:
+    struct Choice {
+        double angle = 0, score = -1;
+    };
+
+    Border(const std::vector<OVPoint_<int>>& ink, const OV_LineSegment& edge, uint32_t sideCode, double moduleSize)
+        : mModuleSize(moduleSize) {
+        const OVPoint_<int>&start = edge.GetStartPoint(), &end = edge.GetEndPoint();
+        mMiddle = {(start.x + end.x) / 2.0, (start.y + end.y) / 2.0};
+        mHalfLength = std::max(start.DistanceTo(end) / 2, 1.0);
+        mAngle = std::atan2(end.y - start.y, end.x - start.x);
+        const int axis = sideCode < 2 ? 1 : 0, outward = sideCode & 1 ? 1 : -1;
+        mTurnOutward = DirectionOf(mAngle + kQuarterTurn)[axis] * outward > 0 ? kQuarterTurn : -kQuarterTurn;
+        for (const OVPoint_<int>& point : ink) mInk.push_back({point.x - mMiddle.x, point.y - mMiddle.y});
+        MeasureChoices();
+    }
+
+    double GetTurnInward() const { return -mTurnOutward; }
+    const std::vector<Choice>& GetChoices() const { return mChoices; }
+
+    // Where the rest of the quad has the edge run at `expected`.
+    Choice Choose(double expected) const {
+        constexpr double kCostOfModule = 0.06, kLargestCost = 0.15;
+        const double modulesPerRadian = mHalfLength / mModuleSize;  // at an end of the edge
+        const double direction = mAngle + std::remainder(expected - mAngle, 4 * kQuarterTurn);
+        Choice best;
+        for (const Choice& choice : mChoices) {
+            const double modules = std::abs(choice.angle - direction) * modulesPerRadian;
+            const double score = choice.score - std::min(kCostOfModule * modules, kLargestCost);
+            if (score > best.score) best = {choice.angle, score};
+        }
+        return best;
+    }
+
+    // Through the middle of the ink that touches.
+    Line GetLine(double angle) const {
+        constexpr double kTouching = 1;  // pixels
+        const Point outward = DirectionOf(angle + mTurnOutward);
+        const double top = FindTop(outward);
+        double sum = 0;
+        int count = 0;
+        for (const Point& point : mInk) {
+            const double offset = Dot(point, outward);
+            if (top - offset > kTouching) continue;
+            sum += offset;
+            ++count;
+        }
+        const double offset = sum / count;
+        return {{mMiddle.x + offset * outward.x, mMiddle.y + offset * outward.y}, DirectionOf(angle)};
+    }
+
+private:
+    void MeasureChoices() {
+        constexpr double kStepPixels = 0.5, kMostModules = 1.5;  // at an end of the edge
+        constexpr int kMostSteps = 24;
+        const double range = kMostModules * mModuleSize + 1;
+        const int steps = std::min(kMostSteps, static_cast<int>(range / kStepPixels) + 1);
+        for (int i = -steps; i <= steps; ++i) {
+            const double angle = mAngle + range / mHalfLength * i / steps;
+            mChoices.push_back({angle, MeasureContact(angle)});
+        }
+    }
+
+    // 1 when all the ink lies on the line; ink farther inside than the depth counts nothing.
+    double MeasureContact(double angle) const {
+        constexpr double kModulesOfDepth = 2;
+        const Point outward = DirectionOf(angle + mTurnOutward);
+        const double top = FindTop(outward);
+        double contact = 0;
+        for (const Point& point : mInk) {
+            contact += std::max(0.0, 1 - (top - Dot(point, outward)) / (kModulesOfDepth * mModuleSize));
+        }
+        return contact / static_cast<double>(mInk.size());
+    }
+
+    double FindTop(const Point& outward) const {
+        double top = Dot(mInk.front(), outward);
+        for (const Point& point : mInk) top = std::max(top, Dot(point, outward));
+        return top;
+    }
+
+    double mModuleSize, mHalfLength, mAngle, mTurnOutward;
+    Point mMiddle;
+    std::vector<Point> mInk;  // from the middle
+    std::vector<Choice> mChoices;
+};
+
+using Angles = std::array<double, 4>;
+
+// Tries every direction of every edge for the whole quad.
+Angles ChooseAngles(const std::vector<Border>& borders) {
+    const double turn = borders[0].GetTurnInward();
+    Angles best{};
+    double bestScore = -4;
+    for (int source = 0; source < 4; ++source) {
+        for (const Border::Choice& common : borders[source].GetChoices()) {
+            Angles angles;
+            double score = 0;
+            for (int i = 0; i < 4; ++i) {
+                const Border::Choice choice = borders[i].Choose(common.angle + (i - source) * turn);
+                angles[i] = choice.angle;
+                score += choice.score;
+            }
+            if (score <= bestScore) continue;
+            bestScore = score;
+            best = angles;
+        }
+    }
+    return best;
+}
+
+bool Intersect(const Line& a, const Line& b, OVPoint_<int>& out) {
+    constexpr double kNearlyParallel = 0.1;
+    const auto cross = [](const Point& p, const Point& q) { return p.x * q.y - p.y * q.x; };
+    const double sine = cross(a.direction, b.direction);
+    if (std::abs(sine) < kNearlyParallel) return false;
+    const double along = cross({b.point.x - a.point.x, b.point.y - a.point.y}, b.direction) / sine;
+    out = {static_cast<int>(std::lround(a.point.x + along * a.direction.x)),
+           static_cast<int>(std::lround(a.point.y + along * a.direction.y))};
+    return true;
+}
+
+}  // namespace
+
+void AlignBorders(const OVMatrix& image, const uint32_t (&sideCodes)[4], float moduleSize, OV_Quad& quad) {
+    constexpr float kModulesOfReach = 2.5f, kThinnestInk = 1 / 3.0f;
+    constexpr int kRounding = 2;
+    constexpr size_t kFewestPlaces = 4;
+    if (!(moduleSize > 0)) return;
+    std::vector<Border> borders;
+    for (int i = 0; i < 4; ++i) {
+        InkBorderSearch search;
+        search.sideCode = sideCodes[i];
+        search.reach = static_cast<int>(kModulesOfReach * moduleSize) + kRounding;
+        search.thinnestInk = static_cast<int>(kThinnestInk * moduleSize);
+        const OV_LineSegmentEnhanced& edge = quad.GetEdges()[i];
+        const std::vector<OVPoint_<int>> ink = FindOutermostInk(image, edge, search);
+        if (ink.size() < kFewestPlaces) return;
+        borders.emplace_back(ink, edge, sideCodes[i], moduleSize);
+    }
+
+    const Angles angles = ChooseAngles(borders);
+    OVQuadPoints vertices;
+    for (int i = 0; i < 4; ++i) {
+        const int before = (i + 3) % 4;
+        if (!Intersect(borders[before].GetLine(angles[before]), borders[i].GetLine(angles[i]), vertices[i])) return;
+    }
+    quad.SetVertices(vertices);
+    quad.InitQuad();  // keeps them inside the image
+}
+
+}  // namespace orvane::lvx

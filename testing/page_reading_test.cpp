@@ -133,7 +133,7 @@ std::string MakeSettingsOfOneMode(const char* localizationMode, const char* debl
 TEST(PageReading, StatisticsAloneFindQRCodes) {
     std::mt19937 random(TestSeed(1));
     PageReader reader(MakeSettingsOfOneMode("LM_STATISTICS"));
-    EXPECT_GE(MeasureRate(reader, "QR_CODE", PickQR, {"statistics", 4, 8, 0, 0, 0, 0}, 8, random).read, 5);
+    EXPECT_GE(MeasureRate(reader, "QR_CODE", PickQR, {"statistics", 4, 8, 0, 0, 0, 0}, 16, random).read, 13);
 }
 
 // Zones keep the binary image that they were found on.

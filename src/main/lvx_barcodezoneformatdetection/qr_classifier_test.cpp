@@ -49,6 +49,26 @@ TEST(QRClassifier, FindsFinderPatternsThatLocatorsMissed) {
     }
 }
 
+// Lines along the border of a tilted pattern cross its pixel steps.
+TEST(QRClassifier, FinderPatternsAreClearAtAnyAngle) {
+    constexpr int kSureScore = 50;
+    std::mt19937 random(TestSeed(7));
+    const DrawnSymbol symbol = DrawSymbol({"58", "TILTED", {}});
+    int clear = 0, all = 0;
+    for (int degrees = 0; degrees < 90; degrees += 3) {
+        for (double modulePixels : {4.3, 5.6, 7.5}) {
+            Look look;
+            look.modulePixels = modulePixels;
+            look.degrees = degrees;
+            const SymbolZone zone(MakePicture(symbol, look, random), BFG_QR | BFG_DATAMATRIX, 0);
+            Classify(*zone.image, *zone.area);
+            for (int corner : {0, 1, 3}) clear += zone.area->finderPatterns[corner].score > kSureScore;
+            all += 3;
+        }
+    }
+    EXPECT_GE(clear, 0.95 * all) << all;
+}
+
 // Records of a locator on a blank image, so that nothing is added to them.
 struct KnownPatterns {
     int finderScores[4];

@@ -17,6 +17,12 @@ constexpr int kInk = 255;
 
 constexpr float kLeastTolerance = 2;  // pixels of a run's width
 
+// A line along a tilted border crosses the steps of its pixels.
+bool CrossesSteps(const OV_BinaryImageProbeLine& line) {
+    const std::vector<SegmentInfo>& runs = line.GetSegmentInfoVector();
+    return std::any_of(runs.begin(), runs.end(), [](const SegmentInfo& run) { return run.length == 1; });
+}
+
 }  // namespace
 
 QRCornerSearchRegion::QRCornerSearchRegion(const OVMatrix* image, const OV_Quad& quad) : mImage(image), mQuad(quad) {
@@ -34,14 +40,17 @@ bool QRCornerSearchRegion::SearchFinder(FinderPatternRecord& record) {
 void QRCornerSearchRegion::ProbeAcross() {
     constexpr int kStep = 3, kUsualLines = 5, kProbedPart = 4000;
     constexpr int kPixelsBefore = 10;
-    int mostLines = kUsualLines;
+    int mostLines = kUsualLines, widestInk = 0;
+    bool isFound = false;
     for (int depth = 1; depth < 0.4 * mLongHeight && static_cast<int>(mLines.size()) <= mostLines; depth += kStep) {
         const OV_LineSegmentEnhanced line = mQuad.GetTranslatedEdge(0, QED_INWARD, depth);
-        if (ProbeLine(line, true, true, -kPixelsBefore * kWholeLine / line.GetPixelLength(), kProbedPart)) {
+        const bool hasHit =
+            ProbeLine(line, true, true, -kPixelsBefore * kWholeLine / line.GetPixelLength(), kProbedPart);
+        if (hasHit && !(2 * mHits.back().width < widestInk && CrossesSteps(mLines.back()))) {
             // Lines through the pattern's centre part are enough.
             mostLines = std::min(mostLines, MathUtils::round(1.2f * mHits.back().width / kStep));
-        } else if (mHits.empty()) {
-            int widestInk = 0;
+            isFound = true;
+        } else if (!isFound) {
             for (const SegmentInfo& run : mLines.back().GetSegmentInfoVector()) {
                 if (run.colour == kInk) widestInk = std::max(widestInk, run.length);
             }
@@ -122,19 +131,27 @@ bool QRCornerSearchRegion::Matches(const Cluster& cluster, const Hit& hit, int w
     const std::vector<int>& members = hit.isAcross ? cluster.across : cluster.along;
     if (!members.empty() && mHits[members.back()].lineIndex == hit.lineIndex) return false;
 
-    const int firstLine = mHits[cluster.across.front()].linePosition;
-    const int lastLine = mHits[cluster.across.back()].linePosition;
-    const auto isNearLines = [&](int place, float distance) {
-        return std::abs(place - firstLine) <= distance && std::abs(place - lastLine) <= distance;
+    const auto isNear = [this](int place, int member, float distance) {
+        return std::abs(place - mHits[member].linePosition) <= distance;
     };
     if (!hit.isAcross) {
+        // In a tilted code, a line along the pattern's border may look like a poor hit among good ones.
+        const auto isGood = [this](int member) { return mHits[member].kind == kStrict; };
+        const auto goodLines = std::count_if(cluster.across.begin(), cluster.across.end(), isGood);
+        const bool areMostGood = 2 * goodLines > static_cast<int>(cluster.across.size());
+        const auto counts = [&](int member) { return !areMostGood || isGood(member); };
+        const auto first = std::find_if(cluster.across.begin(), cluster.across.end(), counts);
+        const auto last = std::find_if(cluster.across.rbegin(), cluster.across.rend(), counts);
         const int64_t twoModules = int64_t{hit.width} * 2 * kWholeLine / (int64_t{height} * 7);
         return hit.width >= 3.5f * cluster.moduleSize && hit.width <= 14 * cluster.moduleSize &&
-               isNearLines(hit.centre, static_cast<float>(twoModules));
+               isNear(hit.centre, *first, static_cast<float>(twoModules)) &&
+               isNear(hit.centre, *last, static_cast<float>(twoModules));
     }
+    const float fourModules = cluster.moduleSize * kWholeLine * 4 / height;
     return std::abs(hit.width - 7 * cluster.moduleSize) <= 2 * cluster.moduleSize &&
            std::abs(hit.centre - cluster.centre) <= cluster.moduleSize * kWholeLine * 2 / width &&
-           isNearLines(hit.linePosition, cluster.moduleSize * kWholeLine * 4 / height);
+           isNear(hit.linePosition, cluster.across.front(), fourModules) &&
+           isNear(hit.linePosition, cluster.across.back(), fourModules);
 }
 
 void QRCornerSearchRegion::Add(Cluster& cluster, int hitIndex) const {

@@ -160,20 +160,21 @@ int SmallStepBoundAdjuster::GetReachOfBorder() const {
     return MathUtils::truncate(depth / 2 / kPartOfZone) + kRounding;
 }
 
-// How far outside the line looks for more of the code, in units.
+// How far outside the line looks for more of the code, in units: beyond a light row of modules.
 int SmallStepBoundAdjuster::ChooseProbeWidth() const {
     constexpr int kUsualWidth = 3;
     const uint32_t groups = edgeSet->GetGroups();
     const float moduleSize = edgeSet->GetModuleSize();
     const auto modules = [=](float count) { return MathUtils::truncate(count * moduleSize); };
     const bool isMeasured = moduleSize > 0;
-    if (groups == BFG_AZTEC) return isMeasured ? modules(1.5f) : kUsualWidth;
-    if (groups & BFG_QR) return isMeasured ? modules(1) : kUsualWidth;
+    if (groups == BFG_AZTEC) return isMeasured ? modules(1.5f) : std::max(kUsualWidth, mMeanRun);
+    if (groups & BFG_QR) return isMeasured ? modules(1) : std::max(kUsualWidth, mMeanRun);
     if (groups != 0 && !(groups & ~(BFG_PDF417 | BFG_MICRO_PDF417))) {
         if (isMeasured) return modules(0.5f);
         return MathUtils::truncate(2 * std::max(CalcSimilar1DModuleSize(1, 3), 1.0f));
     }
-    return !IsLinearFamily(groups) && isMeasured ? modules(0.5f) : 1;
+    if (isMeasured) return IsLinearFamily(groups) ? 1 : modules(0.5f);
+    return std::max(1, mMeanRun);
 }
 
 // Moves the line, looks at it and chooses the next move; true when the search is over.

@@ -34,6 +34,8 @@ public:
     void RefineQREdgeByFinders(int edgeIndex, BdProbeLineWithNeighbour& found,
                                const OV_LineSegmentEnhanced& line) const;
 
+    // For zones whose modules nobody has measured: how long the runs of colour in them are, pixels.
+    void SetMeanRun(int meanRun) { mMeanRun = meanRun; }
     int GetProbeWidth() const { return mProbeWidth; }
 
 private:
@@ -147,6 +149,7 @@ private:
     BdProbeLineWithNeighbour mBest, mBestDataMatrix;
     BdProbeLineWithNeighbour mLimitProbe;  // accepted when a distance limit was first hit
     int mProbeWidth = 3;                   // units
+    int mMeanRun = 0;                      // 0 = unknown
     int mUnit = 1;                         // pixels between neighbouring lines
     int mInitialLengths[4];
 };

@@ -29,6 +29,10 @@ float MeasureMeanRun(const OV_Quad& quad, const OVMatrix& image, bool isAlongFir
     return runs > 0 ? static_cast<float>(pixels) / runs : -1.0f;
 }
 
+float MeasureMeanRun(const OV_Quad& quad, const OVMatrix& image) {
+    return std::min(MeasureMeanRun(quad, image, true), MeasureMeanRun(quad, image, false));
+}
+
 // How long the part of `edge` is that lies within `whole`, which runs the same way.
 double GetCommonLength(const OV_LineSegmentEnhanced& whole, const OV_LineSegmentEnhanced& edge) {
     const int axis = whole.GetLineDirectionStatus();
@@ -73,6 +77,9 @@ void CodeAreaBoundDetector::AdjustBoundsBySmallStep() {
         OVLog::m_instance.WriteTextLog(9, "orignal codeArea %s", area.ToText().c_str());
     }
     mSmallStepAdjuster = MakeOVRefOfObject<SmallStepBoundAdjuster>(edgeSet, image);
+    if (area.localizationMode == LM_STATISTICS) {
+        mSmallStepAdjuster->SetMeanRun(MathUtils::truncate(MeasureMeanRun(area, *image)));
+    }
     mPassCount = 0;
     for (StartLines& starts : mStartLines) starts = StartLines();
 
@@ -167,8 +174,9 @@ bool CodeAreaBoundDetector::IsSmallStepDone(const EdgeFlags& verifiedBefore) con
 }
 
 bool CodeAreaBoundDetector::SmallStepShouldStop(const EdgeFlags& verifiedBefore) const {
-    constexpr int kMostPasses = 3;
-    if (mPassCount > kMostPasses || AreAllEdgesVerified()) return true;
+    constexpr int kMostPasses = 3, kMostPassesFromMiddle = 6;
+    const int mostPasses = mCodeArea->localizationMode == LM_STATISTICS ? kMostPassesFromMiddle : kMostPasses;
+    if (mPassCount > mostPasses || AreAllEdgesVerified()) return true;
     for (int i = 0; i < 4; ++i) {
         if (IsVerified(i) != verifiedBefore.isSet[i]) return false;
     }
@@ -244,9 +252,7 @@ void CodeAreaBoundDetector::ComputeEdgeSteps() {
 void CodeAreaBoundDetector::DefaultEdgeSteps() {
     constexpr int kLargestStep = 4, kSmallestStep = 2;
     if (mPassCount >= 2 && mCodeArea->localizationMode == LM_STATISTICS) {
-        const OV_Quad& quad = *mCodeArea;
-        const float run = std::min(MeasureMeanRun(quad, *image, true), MeasureMeanRun(quad, *image, false));
-        const int step = MathUtils::truncate(0.5 * run);
+        const int step = MathUtils::truncate(0.5 * MeasureMeanRun(*mCodeArea, *image));
         SetEdgeSteps(step < 1 ? kLargestStep : step);
         return;
     }

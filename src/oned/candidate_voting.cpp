@@ -173,7 +173,7 @@ void SpreadScores(OnedPattern (&candidates)[3], size_t position) {
 // stays when its digit is uncertain.
 class WeakAlternatives {
 public:
-    explicit WeakAlternatives(std::vector<OnedUnit>& units) : mUnits(units) {}
+    explicit WeakAlternatives(OnedUnits& units) : mUnits(units) {}
 
     void Note(int unit) {
         constexpr int kWeakScore = 20;
@@ -200,7 +200,7 @@ private:
     int ScoreOf(const Slot& slot) const { return At(slot).mScore; }
     int BestScoreOf(const Slot& slot) const { return mUnits[slot.first].mCandidates[0].mScore; }
 
-    std::vector<OnedUnit>& mUnits;
+    OnedUnits& mUnits;
     std::vector<Slot> mSlots;
 };
 

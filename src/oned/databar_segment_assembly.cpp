@@ -43,7 +43,7 @@ struct FinderCount {
 };
 
 // Of the row that shows the most finders.
-FinderCount CountFinders(const std::vector<OnedUnit>& units, const Rows& rows) {
+FinderCount CountFinders(const OnedUnits& units, const Rows& rows) {
     FinderCount best;
     for (const OVRef<LVXOnedRowDecoder>& row : rows) {
         int finders = 0, scores = 0;

@@ -58,7 +58,7 @@ bool HoldsNothingButCharacters(uint64_t format, const std::vector<SegmentInfo>& 
 bool HoldsWholeCharacters(const LVXOnedRowDecoder& row) {
     const ElementPeriod structure = PeriodOf(row.mDecoder->mBarcodeFormat);
     if (!HasFixedStructure(row.mDecoder->mBarcodeFormat) || row.mStartUnit < 0 || row.mStopUnit < 0) return false;
-    const std::vector<OnedUnit>& units = row.mDecoder->mUnits;
+    const OnedUnits& units = row.mDecoder->mUnits;
     const int span = units[row.mStopUnit].mLastElement - units[row.mStartUnit].mFirstElement;
     return (span + structure.offset) % structure.period == 0;
 }
@@ -88,7 +88,7 @@ int CountCharacterElements(uint64_t format) {
 int CountCharacters(const LVXOnedRowDecoder& row) {
     const int elements = CountCharacterElements(row.mDecoder->mBarcodeFormat);
     if (elements <= 0 || row.mStartUnit < 0 || row.mStopUnit < 0) return 0;
-    const std::vector<OnedUnit>& units = row.mDecoder->mUnits;
+    const OnedUnits& units = row.mDecoder->mUnits;
     const int between = units[row.mStopUnit].mFirstElement - units[row.mStartUnit].mLastElement - 1;
     return between > 0 && between % elements == 0 ? between / elements : 0;
 }

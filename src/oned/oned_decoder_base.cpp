@@ -9,7 +9,6 @@ namespace orvane::lvx {
 namespace {
 
 // Enough for ordinary codes, so that their units never move.
-constexpr size_t kReservedUnits = 96;
 
 // Below this the start and stop widths are too few pixels to tell the module size.
 constexpr float kLeastMeasuredWidth = 3.0f;
@@ -69,7 +68,6 @@ int DataBarElementCount(uint64_t format, int segmentCase, int finderCase) {
 LVXOnedDecoderBase::LVXOnedDecoderBase() {
     std::fill_n(&mWidthSamples[0][0], sizeof mWidthSamples / sizeof(float), -1.0f);
     for (int tag = 0; tag < 4; ++tag) mEndRecords[tag].tag = tag;
-    mUnits.reserve(kReservedUnits);
 }
 
 LVXOnedDecoderBase::LVXOnedDecoderBase(LVX_CodeArea* codeArea) : LVXOnedDecoderBase() {

@@ -44,7 +44,7 @@ bool LVXOnedRowDecoder::FindMiddleGuard(int first, int last) {
 bool LVXOnedRowDecoder::FindMiddle(int& first, int& last) const {
     constexpr int kReliableScore = 61, kReach = 3;
     const int tolerance = mFormat & (BF_EAN_13 | BF_UPC_A) ? 150 : mFormat & BF_EAN_8 ? 280 : 0;
-    const std::vector<OnedUnit>& units = mDecoder->mUnits;
+    const OnedUnits& units = mDecoder->mUnits;
     int middle = -1;
     if (mStartUnit >= 0 && mStopUnit >= 0 && units[mStartUnit].mScore >= kReliableScore &&
         units[mStopUnit].mScore >= kReliableScore) {
@@ -250,7 +250,7 @@ private:
     }
 
     LVXOnedRowDecoder& mRow;
-    const std::vector<OnedUnit>& mUnits;
+    const OnedUnits& mUnits;
     OnedRunRequest mRequest;
     bool mIsForward, mInsert;
     int mFirst = 0, mLast = -1;
@@ -281,7 +281,7 @@ bool LVXOnedRowDecoder::IsSymbolSpan(const OnedRunRequest& request, int lastUnit
     constexpr int kStopElements = 3;
     const int span = mFormat == BF_EAN_13 ? 58 : mFormat == BF_EAN_8 ? 42 : 0;
     if (span == 0 || mStartUnit < 0) return true;
-    const std::vector<OnedUnit>& units = mDecoder->mUnits;
+    const OnedUnits& units = mDecoder->mUnits;
     const int end =
         request.direction == 1 ? units[lastUnit].mLastElement + kStopElements : units[request.unit].mLastElement;
     return end - units[mStartUnit].mFirstElement == span;

@@ -116,7 +116,7 @@ private:
 
     // Telepen characters are as wide as its start and stop.
     int GetTelepenWidth() const {
-        const std::vector<OnedUnit>& units = mDecoder.mUnits;
+        const OnedUnits& units = mDecoder.mUnits;
         if (mRow.mStartUnit >= 0 && mRow.mStopUnit >= 0) {
             return (WidthOf(units[mRow.mStartUnit]) + WidthOf(units[mRow.mStopUnit])) / 2;
         }

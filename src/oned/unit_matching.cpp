@@ -176,7 +176,7 @@ private:
     }
 
     LVXOnedDecoderBase& mDecoder;
-    std::vector<OnedUnit>& mUnits;
+    OnedUnits& mUnits;
     OnedPositionRecord mEnd;
     const RowUnits& mCandidates;
     std::vector<bool> mIsVisited;

@@ -230,7 +230,7 @@ void BinUnits::SetBin(MultiThreadUnit& unit) const {
 void BinUnits::SetFormats(MultiThreadUnit& unit, uint64_t format) const {
     unit.unitFormat = unit.hints.formats = format;
     if (format == kAddOnFormats) return;
-    if (format == BF_CODE_39) {
+    if (format & kCode39Family) {
         if (allowed & BF_CODE_39_EXTENDED) unit.unitFormat = BF_CODE_39_EXTENDED;
         unit.hints.formats |= kCode39Family | BF_CODE_32;
     } else if (format == BF_TELEPEN) {

@@ -75,6 +75,7 @@ const LVXIFragmentDecoder* SelectScanFragmentDecoder(uint64_t format) {
             return SelectFragmentDecoder(kAddOnFormats);
         case BF_CODE_32:
         case BF_CODE_39 | BF_CODE_32:
+        case BF_CODE_39_EXTENDED | BF_CODE_32:
         case BF_CODE_39 | BF_CODE_39_EXTENDED | BF_CODE_32:
         case BF_TELEPEN:
         case BF_TELEPEN_NUMERIC:

@@ -75,6 +75,10 @@ TEST(UnitBuilding, RelatedFormatsShareAUnit) {
     };
     for (const Case& c : std::vector<Case>{
              {"Code 39 family", BFG_LINEAR, kExtended | BF_CODE_32, {{BF_CODE_39_EXTENDED, kExtended | BF_CODE_32}}},
+             {"Code 32 beside full ASCII",
+              BFG_LINEAR,
+              BF_CODE_39_EXTENDED | BF_CODE_32,
+              {{BF_CODE_39_EXTENDED, BF_CODE_39_EXTENDED | BF_CODE_32}}},
              {"Code 32 alone", BFG_LINEAR, BF_CODE_32, {{BF_CODE_39, BF_CODE_39 | BF_CODE_32}}},
              {"UPC-A is an EAN-13",
               BFG_LINEAR,

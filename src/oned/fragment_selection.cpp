@@ -22,6 +22,7 @@ const LVXIFragmentDecoder* SelectFragmentDecoder(uint64_t format) {
         case BF_CODE_32:
         case BF_CODE_39 | BF_CODE_39_EXTENDED:
         case BF_CODE_39 | BF_CODE_32:
+        case BF_CODE_39_EXTENDED | BF_CODE_32:
         case BF_CODE_39 | BF_CODE_39_EXTENDED | BF_CODE_32:
             return &GetCode39Fragment();
         case BF_CODE_93:

@@ -324,6 +324,7 @@ const LVXIFragmentDecoder* LVXOnedMultiFormatDecoder::FragmentDecoderForFormat(u
         case BF_CODE_32:
         case BF_CODE_39 | BF_CODE_39_EXTENDED:
         case BF_CODE_39 | BF_CODE_32:
+        case BF_CODE_39_EXTENDED | BF_CODE_32:
         case BF_CODE_39 | BF_CODE_39_EXTENDED | BF_CODE_32:
         case BF_TELEPEN | BF_TELEPEN_NUMERIC:
             return nullptr;

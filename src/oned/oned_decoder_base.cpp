@@ -8,8 +8,6 @@
 namespace orvane::lvx {
 namespace {
 
-// Enough for ordinary codes, so that their units never move.
-
 // Below this the start and stop widths are too few pixels to tell the module size.
 constexpr float kLeastMeasuredWidth = 3.0f;
 

@@ -129,6 +129,7 @@ void DW_CandidateBarcodeZones::UpdateLogJson() {
     DW_Base::UpdateLogJson();
     DW_Base::UpdateLogJson("Mode", LocalizationModeSetting(*modeSetting).GetHashText());
     DW_Base::UpdateLogJson("BarcodeAreas", DescribeZones(*mProcessor));
+    DW_Base::UpdateLogJson("path", "ToDo");  // log readers expect it
 }
 
 int DW_TypedBarcodeZones::GetCount() const { return mProcessor ? mProcessor->CountItems() : 0; }
@@ -194,6 +195,7 @@ void DW_TypedBarcodeZones::UpdateLogJson() {
     if (GetCount() == 0) return;
     DW_Base::UpdateLogJson();
     DW_Base::UpdateLogJson("BarcodeAreas", DescribeZones(*mProcessor));
+    DW_Base::UpdateLogJson("path", "ToDo");  // log readers expect it
 }
 
 PN_CandidateBarcodeZones::PN_CandidateBarcodeZones(OVParameterTree* tree, PN_LineSegments* parent,

@@ -251,6 +251,7 @@ bool LVXEanUpcFragmentDecoder::DecodeCharacters(LVXOnedDecoderBase* decoder, std
     for (int position = 1; position <= lastDigit; ++position) {
         const OnedPattern* digit = reader.Read(position);
         if (!digit) return false;
+        OVLog::m_instance.WriteTextLog(9, "patternScore : %d", digit->mScore);
         reader.AppendModules(*digit, digit->mElementCount);
         if (isAddOn && position < lastDigit) moduleCounts.insert(moduleCounts.end(), {1, 1});
         if (reader.GetUnit(position).mKind == OUK_MIDDLE_GUARD) continue;

@@ -204,6 +204,35 @@ TEST(CheckDigits, AreVerifiedAsAsked) {
     }
 }
 
+// The characters as printed: a to d are the shifts, the last two the check characters.
+Sequence Code93(const std::string& characters) {
+    const std::string alphabet = "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZ-. $/+%abcd";
+    Sequence sequence(BF_CODE_93);
+    sequence.Add(OUK_START, 2);
+    for (char c : characters) sequence.Add(OUK_CHARACTER, static_cast<int>(alphabet.find(c)));
+    sequence.Add(OUK_STOP, 2);
+    return sequence;
+}
+
+TEST(Code93Text, ResolvesShiftsOfCheckedText) {
+    struct Case {
+        const char* name;
+        std::string characters, text;  // empty = refused
+    };
+    for (const Case& c : std::vector<Case>{
+             {"plain", "TEST93+6", "TEST93"},
+             {"shifted characters", "dAcZaJBW", "a:\n"},
+             {"a shift at the end", "12d6E", "12d"},
+             {"wrong second check character", "TEST93+7", ""},
+             {"wrong first check character", "TEST93-1", ""},
+             {"no first check character", "A", ""},
+         }) {
+        Sequence sequence = Code93(c.characters);
+        EXPECT_EQ(sequence.Decode(), !c.text.empty()) << c.name;
+        if (!c.text.empty()) EXPECT_EQ(sequence.text, c.text) << c.name;
+    }
+}
+
 TEST(TelepenText, ReadsPairsOfDigits) {
     struct Case {
         const char* name;
@@ -230,6 +259,16 @@ TEST(TelepenText, ReadsPairsOfDigits) {
         sequence.Add(OUK_STOP, 10);
         EXPECT_EQ(sequence.Decode(), !c.text.empty()) << c.name;
         if (!c.text.empty()) EXPECT_EQ(sequence.text, c.text) << c.name;
+    }
+}
+
+TEST(TextOfAnyCode, NeedsCharactersBetweenStartAndStop) {
+    for (uint64_t format : {BF_CODE_128, BF_CODE_39, BF_CODE_93, BF_CODABAR, BF_ITF, BF_INDUSTRIAL_25, BF_MATRIX_25,
+                            BF_EAN_13, BF_EAN_8, BF_UPC_E, BF_CODE_11, BF_MSI_CODE, BF_TELEPEN}) {
+        Sequence sequence(format);
+        sequence.Add(OUK_START, 3);
+        sequence.Add(OUK_STOP, 3);
+        EXPECT_FALSE(sequence.Decode()) << std::hex << format;
     }
 }
 

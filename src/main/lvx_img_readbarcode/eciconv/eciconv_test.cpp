@@ -3,9 +3,10 @@
 #include <gtest/gtest.h>
 #include <iconv.h>
 
-#include <cstring>
+#include <algorithm>
+#include <cstdint>
+#include <iterator>
 #include <map>
-#include <set>
 #include <string>
 #include <vector>
 
@@ -49,10 +50,11 @@ private:
 
 TEST(Eciconv, SingleByteSetsMatchTheSystem) {
     const std::map<int, const char*> names{
-        {0, "CP437"},        {1, "ISO-8859-1"},   {4, "ISO-8859-2"},   {5, "ISO-8859-3"},   {6, "ISO-8859-4"},
-        {7, "ISO-8859-5"},   {8, "ISO-8859-6"},   {9, "ISO-8859-7"},   {10, "ISO-8859-8"},  {11, "ISO-8859-9"},
-        {12, "ISO-8859-10"}, {13, "ISO-8859-11"}, {15, "ISO-8859-13"}, {16, "ISO-8859-14"}, {17, "ISO-8859-15"},
-        {18, "ISO-8859-16"}, {21, "CP1250"},      {22, "CP1251"},      {23, "CP1252"},      {24, "CP1256"}};
+        {0, "CP437"},        {1, "ISO-8859-1"},   {2, "CP437"},        {3, "ISO-8859-1"},   {4, "ISO-8859-2"},
+        {5, "ISO-8859-3"},   {6, "ISO-8859-4"},   {7, "ISO-8859-5"},   {8, "ISO-8859-6"},   {9, "ISO-8859-7"},
+        {10, "ISO-8859-8"},  {11, "ISO-8859-9"},  {12, "ISO-8859-10"}, {13, "ISO-8859-11"}, {15, "ISO-8859-13"},
+        {16, "ISO-8859-14"}, {17, "ISO-8859-15"}, {18, "ISO-8859-16"}, {21, "CP1250"},      {22, "CP1251"},
+        {23, "CP1252"},      {24, "CP1256"},      {27, "ISO-8859-1"},  {170, "ISO-8859-1"}, {899, "ISO-8859-1"}};
     for (const auto& [eci, name] : names) {
         SystemConverter system(name);
         for (int value = 1; value < 256; ++value) {
@@ -65,43 +67,83 @@ TEST(Eciconv, SingleByteSetsMatchTheSystem) {
     }
 }
 
-struct PairSet {
+// Codes that we don't read as the system's set of that name does.
+struct Difference {
     int eci;
-    const char* name;
-    int firstLead;               // below it the system knows control characters of one byte
-    std::set<int> leadsLeftOut;  // the system's table goes further there
+    int first, last;
+    const char* otherSet;  // whose characters they are; null = none
+};
+constexpr Difference kDifferences[] = {
+    {20, 0x5C, 0x5C, "CP932"},     {20, 0x7E, 0x7E, "CP932"},  // signs of ASCII, not yen and overline
+    {20, 0xF000, 0xF9FF, "CP932"},                             // users' own characters
+    {28, 0x80, 0x80, nullptr},     {28, 0xC800, 0xC8FF, nullptr}, {30, 0x80, 0x9F, nullptr}, {31, 0x80, 0x80, nullptr},
 };
 
-TEST(Eciconv, PairsMatchTheSystem) {
-    for (const PairSet& set : std::vector<PairSet>{{20, "SHIFT_JIS", 0x81, {}},
-                                                   {28, "BIG5", 0x81, {0xC8}},
-                                                   {29, "EUC-CN", 0xA1, {}},
-                                                   {30, "EUC-KR", 0xA1, {}},
-                                                   {31, "GBK", 0x81, {}},
-                                                   {32, "GB18030", 0x81, {}}}) {
-        SystemConverter system(set.name);
-        int different = 0;
-        for (int lead = set.firstLead; lead < 0xFF; ++lead) {
-            if (set.eci == 20 && lead >= 0xA0 && lead < 0xE0) continue;  // one byte is a whole character there
-            if (set.eci == 20 && lead >= 0xF0) continue;                 // users' own characters
-            for (int trail = 0x40; trail < 0xFF; ++trail) {
-                const std::string pair{static_cast<char>(lead), static_cast<char>(trail)};
-                std::string expected = system(pair);
-                if (set.leadsLeftOut.count(lead)) expected.clear();
-                const Converted found = Convert(set.eci, pair);
-                if (expected.empty() ? found.result != ECICONV_REPLACED : found != Converted{0, expected}) {
-                    ADD_FAILURE() << set.name << ' ' << std::hex << lead << ' ' << trail;
-                    if (++different == 20) return;
-                }
+const Difference* FindDifference(int eci, int code) {
+    const auto* found = std::find_if(std::begin(kDifferences), std::end(kDifferences), [&](const Difference& each) {
+        return each.eci == eci && code >= each.first && code <= each.last;
+    });
+    return found == std::end(kDifferences) ? nullptr : found;
+}
+
+// All codes of one byte, and all of two whose first byte is none by itself.
+TEST(Eciconv, EveryCodeMatchesTheSystem) {
+    const std::map<int, const char*> names{{20, "SHIFT_JIS"}, {28, "BIG5"}, {29, "EUC-CN"},
+                                           {30, "EUC-KR"},    {31, "GBK"},  {32, "GB18030"}};
+    for (const auto& [eci, name] : names) {
+        SystemConverter system(name);
+        const auto isRight = [&, eci = eci](int code, const std::string& bytes) {
+            const Difference* difference = FindDifference(eci, code);
+            std::string expected;
+            if (!difference) expected = system(bytes);
+            if (difference && difference->otherSet) expected = SystemConverter(difference->otherSet)(bytes);
+            const Converted found = Convert(eci, bytes);
+            return expected.empty() ? found.result == ECICONV_REPLACED : found == Converted{0, expected};
+        };
+        int wrong = 0;
+        for (int first = 1; first < 0x100 && wrong < 20; ++first) {
+            const std::string byte(1, static_cast<char>(first));
+            if (!isRight(first, byte)) ADD_FAILURE() << name << ' ' << std::hex << first << ", " << ++wrong;
+            if (Convert(eci, byte).result == ECICONV_OK || !system(byte).empty()) continue;
+            for (int second = 1; second < 0x100 && wrong < 20; ++second) {
+                const int code = first << 8 | second;
+                if (isRight(code, byte + static_cast<char>(second))) continue;
+                ADD_FAILURE() << name << ' ' << std::hex << code << ", " << ++wrong;
             }
         }
     }
 }
 
+std::string Translate(const char* from, const char* to, std::string text) {
+    const iconv_t handle = iconv_open(to, from);
+    std::string result(4 * text.size() + 4, ' ');
+    char *source = text.data(), *target = result.data();
+    size_t left = text.size(), room = result.size();
+    EXPECT_NE(iconv(handle, &source, &left, &target, &room), static_cast<size_t>(-1)) << from << " to " << to;
+    iconv_close(handle);
+    result.resize(result.size() - room);
+    return result;
+}
+
+TEST(Eciconv, UnicodeTextOfAllCharactersMatchesTheSystem) {
+    std::string codePoints;
+    for (uint32_t point = 0; point <= 0x10FFFF; ++point) {
+        if (point >= 0xD800 && point < 0xE000) continue;
+        for (int i = 0; i < 4; ++i) codePoints += static_cast<char>(point >> 8 * i);
+    }
+    const std::string text = Translate("UTF-32LE", "UTF-8", codePoints);
+    const std::map<int, const char*> names{
+        {25, "UTF-16BE"}, {26, "UTF-8"}, {33, "UTF-16LE"}, {34, "UTF-32BE"}, {35, "UTF-32LE"}};
+    for (const auto& [eci, name] : names) {
+        EXPECT_TRUE(Convert(eci, Translate("UTF-8", name, text)) == (Converted{0, text})) << name;
+    }
+}
+
 TEST(Eciconv, FourByteCodesMatchTheSystem) {
+    constexpr int kCodesOfLead = 12600, kLeads = 0xE3 - 0x80;
     SystemConverter system("GB18030");
-    for (int position = 0; position < 16 * 12600; ++position) {
-        const std::string code{static_cast<char>(0x81 + position / 12600),
+    for (int position = 0; position < kLeads * kCodesOfLead; ++position) {
+        const std::string code{static_cast<char>(0x81 + position / kCodesOfLead),
                                static_cast<char>('0' + position / 1260 % 10),
                                static_cast<char>(0x81 + position / 10 % 126), static_cast<char>('0' + position % 10)};
         const std::string expected = system(code);

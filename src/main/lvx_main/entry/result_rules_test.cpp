@@ -1,11 +1,13 @@
 #include <gtest/gtest.h>
 
 #include <climits>
+#include <memory>
 
 #include "main/lvx_main/entry/candidate_choice.h"
 #include "main/lvx_main/entry/linear_result_merge.h"
 #include "main/lvx_main/entry/result_dedup.h"
 #include "main/lvx_main/entry/result_validation.h"
+#include "platform/imaging/image_data.h"
 #include "platform/imaging/ov_transform.h"
 
 // What becomes of a zone's and a page's results before the application sees them.
@@ -126,6 +128,53 @@ TEST(ResultDedup, LeavesOneResultOnEachPlaceInOrder) {
     auto huge = MakeOutput({{BF_QR_CODE, "a", 90, {0, 0, 60000, 60000}}, {BF_QR_CODE, "b", 91, {0, 0, 50000, 50000}}});
     CleanAndOrderResults(huge, task);
     EXPECT_EQ(TextsOf(huge), Texts{"b"});
+}
+
+TEST(ResultDedup, KindAndSupportDecideWhichOneGoes) {
+    const OVRect_<int> onPage{10, 10, 100, 40};
+    struct Case {
+        const char* name;
+        std::vector<Barcode> results;
+        Texts texts;
+    };
+    for (const Case& c : std::vector<Case>{
+             {"composite", {{BF_EAN_13, "ean", 95}, {BF_GS1_COMPOSITE, "whole", 40}}, {"whole"}},
+             {"patch code", {{BF_PATCHCODE, "T", 95, onPage}, {BF_CODE_39, "39", 40, onPage}}, {"39"}},
+             {"patch code without a place", {{BF_PATCHCODE, "T", 95}, {BF_CODE_39, "39", 40}}, {"T", "39"}},
+             {"pharmacode", {{BF_PHARMACODE_ONE_TRACK, "7", 95}, {BF_CODE_39, "39", 30}}, {"39"}},
+             {"pharmacode beside a doubtful code", {{BF_PHARMACODE_ONE_TRACK, "7", 95}, {BF_CODE_39, "39", 29}}, {"7"}},
+             {"pharmacodes", {{BF_PHARMACODE_TWO_TRACK, "2", 30}, {BF_PHARMACODE_ONE_TRACK, "1", 95}}, {"2"}},
+             {"equal support", {{BF_CODE_39, "earlier"}, {BF_CODE_39, "later"}}, {"later"}},
+             {"three on one place", {{BF_CODE_39, "a", 70}, {BF_CODE_39, "b", 90}, {BF_CODE_39, "c", 80}}, {"b"}},
+         }) {
+        auto output = MakeOutput(c.results);
+        CleanAndOrderResults(output, LVX_BarcodeReaderTaskSetting());
+        EXPECT_EQ(TextsOf(output), c.texts) << c.name;
+    }
+}
+
+TEST(ResultDedup, KeepsTheFirstOnesThatTheSpecificationExpects) {
+    LVX_BarcodeReaderTaskSetting task;
+    for (LVX_BarcodeFormatSpecification* each : task.GetFormatSpecifications()) each->expectedBarcodesCount = 2;
+    auto output = MakeOutput({{BF_QR_CODE, "a", 50, {0, 0, 50, 50}},
+                              {BF_QR_CODE, "b", 60, {100, 0, 50, 50}},
+                              {BF_AZTEC, "other format", 40, {200, 0, 50, 50}},
+                              {BF_QR_CODE, "c", 99, {300, 0, 50, 50}}});
+    CleanAndOrderResults(output, task);
+    EXPECT_EQ(TextsOf(output), (Texts{"b", "a", "other format"}));
+}
+
+TEST(ResultDedup, PagesOfAFileStayInOrder) {
+    SectionOutputStruct output("", nullptr, nullptr);
+    for (int page : {2, 1}) {
+        const auto image = MakeOVRefOfObject<OVMatrix>(1, 1, OVMatrix::k8U);
+        image->SetImageTag(std::make_shared<basic_structures::CFileImageTag>(page));
+        const auto result = Make({BF_QR_CODE, std::to_string(page), 40 * page, {100 * page, 0, 50, 50}});
+        result->SetSourceImageObject(MakeOVRefOfObject<OVSourceImageObject>(image, 0));
+        output.PushBackSectionResult(OST_DECODING, result);
+    }
+    CleanAndOrderResults(output, LVX_BarcodeReaderTaskSetting());
+    EXPECT_EQ(TextsOf(output), (Texts{"1", "2"}));
 }
 
 TEST(LinearResultMerge, JoinsPartsAndAddOns) {

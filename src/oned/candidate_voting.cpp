@@ -64,7 +64,7 @@ public:
     // character keeps the score of its own rows, unless more rows agree on another one.
     std::vector<OnedPattern> GetRanking() const {
         constexpr int kDivisorOfSingleRow = 3;
-        constexpr uint64_t kScoredByMatch = BF_CODE_11 | BF_MATRIX_25 | kAddOnFormats;
+        constexpr uint64_t kScoredByMatch = BF_CODE_11 | BF_MATRIX_25 | kAddOnFormats | BF_TELEPEN | BF_TELEPEN_NUMERIC;
         int mostProposals = 1;
         for (const Voted& voted : mVoted) mostProposals = std::max(mostProposals, voted.proposals);
         std::vector<OnedPattern> ranking;

@@ -30,8 +30,9 @@ public:
         double angle = 0, score = -1;
     };
 
-    Border(const std::vector<OVPoint_<int>>& ink, const OV_LineSegment& edge, uint32_t sideCode, double moduleSize)
-        : mModuleSize(moduleSize) {
+    Border(const std::vector<OVPoint_<int>>& ink, const OV_LineSegment& edge, uint32_t sideCode, double moduleSize,
+           bool isRagged)
+        : mModuleSize(moduleSize), mIsRagged(isRagged) {
         const OVPoint_<int>&start = edge.GetStartPoint(), &end = edge.GetEndPoint();
         mMiddle = {(start.x + end.x) / 2.0, (start.y + end.y) / 2.0};
         mHalfLength = std::max(start.DistanceTo(end) / 2, 1.0);
@@ -91,11 +92,14 @@ private:
     // 1 when all the ink lies on the line; ink farther inside than the depth counts nothing.
     double MeasureContact(double angle) const {
         constexpr double kModulesOfDepth = 2;
+        constexpr double kModulesOfRaggedness = 0.3;  // or single rows could be tilted
         const Point outward = DirectionOf(angle + mTurnOutward);
         const double top = FindTop(outward);
         double contact = 0;
         for (const Point& point : mInk) {
-            contact += std::max(0.0, 1 - (top - Dot(point, outward)) / (kModulesOfDepth * mModuleSize));
+            double depth = top - Dot(point, outward);
+            if (mIsRagged) depth = std::min(depth, std::abs(depth - mModuleSize) + kModulesOfRaggedness * mModuleSize);
+            contact += std::max(0.0, 1 - depth / (kModulesOfDepth * mModuleSize));
         }
         return contact / static_cast<double>(mInk.size());
     }
@@ -107,6 +111,7 @@ private:
     }
 
     double mModuleSize, mHalfLength, mAngle, mTurnOutward;
+    bool mIsRagged;  // ink one module inside counts nearly as much
     Point mMiddle;
     std::vector<Point> mInk;  // from the middle
     std::vector<Choice> mChoices;
@@ -149,7 +154,8 @@ bool Intersect(const Line& a, const Line& b, OVPoint_<int>& out) {
 
 }  // namespace
 
-void AlignBorders(const OVMatrix& image, const uint32_t (&sideCodes)[4], float moduleSize, OV_Quad& quad) {
+void AlignBorders(const OVMatrix& image, const uint32_t (&sideCodes)[4], float moduleSize, bool hasRaggedEnds,
+                  OV_Quad& quad) {
     constexpr float kModulesOfReach = 2.5f, kThinnestInk = 1 / 3.0f;
     constexpr int kRounding = 2;
     constexpr size_t kFewestPlaces = 4;
@@ -160,10 +166,12 @@ void AlignBorders(const OVMatrix& image, const uint32_t (&sideCodes)[4], float m
         search.sideCode = sideCodes[i];
         search.reach = static_cast<int>(kModulesOfReach * moduleSize) + kRounding;
         search.thinnestInk = static_cast<int>(kThinnestInk * moduleSize);
+        const bool isRagged = hasRaggedEnds && i % 2 == 1;
+        search.wantsOutermost = isRagged;  // the space of one row and the paper beside the other make a light line
         const OV_LineSegmentEnhanced& edge = quad.GetEdges()[i];
         const std::vector<OVPoint_<int>> ink = FindOutermostInk(image, edge, search);
         if (ink.size() < kFewestPlaces) return;
-        borders.emplace_back(ink, edge, sideCodes[i], moduleSize);
+        borders.emplace_back(ink, edge, sideCodes[i], moduleSize, isRagged);
     }
 
     const Angles angles = ChooseAngles(borders);

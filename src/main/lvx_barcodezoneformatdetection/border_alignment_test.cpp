@@ -56,7 +56,7 @@ TEST(BorderAlignment, TurnsEdgesThatTouchLittleInk) {
         OV_Quad quad(c.found);
         uint32_t sideCodes[4];
         FindReferenceVertex(quad.GetEdges(), sideCodes);
-        AlignBorders(*BinaryImage(ink), sideCodes, kModulePixels, quad);
+        AlignBorders(*BinaryImage(ink), sideCodes, kModulePixels, false, quad);
         if (c.hasNeighbour) {
             EXPECT_EQ(quad.GetVertices(), c.found) << c.name;
         } else {
@@ -75,7 +75,7 @@ TEST(BorderAlignment, KeepsPerspective) {
     OV_Quad quad(truth);
     uint32_t sideCodes[4];
     FindReferenceVertex(quad.GetEdges(), sideCodes);
-    AlignBorders(*BinaryImage(ink), sideCodes, 4, quad);
+    AlignBorders(*BinaryImage(ink), sideCodes, 4, false, quad);
     EXPECT_LE(FarthestVertex(quad, truth), 2);
 }
 

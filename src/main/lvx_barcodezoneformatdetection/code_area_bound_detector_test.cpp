@@ -30,25 +30,51 @@ struct Family {
 };
 
 const std::vector<Family>& GetFamilies() {
+    constexpr char kText[] = "Orvane reads matrix codes", kExpandedData[] = "[01]09501101530003[3103]000123";
     static const std::vector<Family> families = {
         {"Code 128", {"20", "Orvane 123", {}}, BF_CODE_128, BFG_LINEAR},
         {"EAN-13", {"13", "590123412345", {"--guarddescent=0"}}, BF_EAN_13, BFG_LINEAR},
+        {"EAN-8", {"13", "1234567", {"--guarddescent=0"}}, BF_EAN_8, BFG_LINEAR},
+        {"UPC-A", {"34", "12345678912", {"--guarddescent=0"}}, BF_UPC_A, BFG_LINEAR},
+        {"UPC-E", {"37", "023450", {"--guarddescent=0"}}, BF_UPC_E, BFG_LINEAR},
         {"Code 39", {"8", "ORVANE", {}}, BF_CODE_39, BFG_LINEAR},
+        {"Code 93", {"25", "ORVANE93", {}}, BF_CODE_93, BFG_LINEAR},
+        {"Codabar", {"18", "A1234567B", {}}, BF_CODABAR, BFG_LINEAR},
+        {"ITF", {"3", "12345678", {}}, BF_ITF, BFG_LINEAR},
+        {"Industrial 2 of 5", {"7", "1234567", {}}, BF_INDUSTRIAL_25, BFG_LINEAR},
+        {"Matrix 2 of 5", {"2", "1234567", {}}, BF_MATRIX_25, BFG_LINEAR},
+        {"MSI", {"47", "1234567", {}}, BF_MSI_CODE, BFG_LINEAR},
+        {"Code 11", {"1", "123-456", {}}, BF_CODE_11, BFG_LINEAR},
+        {"Telepen", {"32", "Telepen", {}}, BF_TELEPEN, BFG_LINEAR},
+        {"Pharmacode", {"51", "117480", {}}, BF_PHARMACODE_ONE_TRACK, BFG_LINEAR},
         {"DataBar", {"29", "0950110153001", {}}, BF_GS1_DATABAR_OMNIDIRECTIONAL, BFG_DATABAR},
-        {"DataBar Expanded", {"31", "[01]09501101530003[3103]000123", {}}, BF_GS1_DATABAR_EXPANDED, BFG_DATABAR},
+        {"DataBar Limited", {"30", "0950110153001", {}}, BF_GS1_DATABAR_LIMITED, BFG_LINEAR},
+        {"DataBar Stacked", {"79", "0950110153001", {}}, BF_GS1_DATABAR_STACKED, BFG_DATABAR},
+        {"DataBar St. Omni.", {"80", "0950110153001", {}}, BF_GS1_DATABAR_STACKED_OMNIDIRECTIONAL, BFG_DATABAR},
+        {"DataBar Expanded", {"31", kExpandedData, {}}, BF_GS1_DATABAR_EXPANDED, BFG_DATABAR},
+        {"DataBar Exp. St.", {"81", kExpandedData, {}}, BF_GS1_DATABAR_EXPANDED_STACKED, BFG_DATABAR},
         {"PDF417", {"55", "Orvane reads stacked codes 0123456789", {}}, BF_PDF417, BFG_PDF417},
         {"MicroPDF417", {"84", "Orvane 0123456789", {}}, BF_MICRO_PDF417, BFG_MICRO_PDF417},
         {"QR 1", {"58", "ORVANE", {"--vers=1"}}, BF_QR_CODE, BFG_QR},
-        {"QR 7", {"58", "Orvane reads matrix codes", {"--vers=7"}}, BF_QR_CODE, BFG_QR},
+        {"QR 2", {"58", "ORVANE", {"--vers=2"}}, BF_QR_CODE, BFG_QR},
+        {"QR 7", {"58", kText, {"--vers=7"}}, BF_QR_CODE, BFG_QR},
         {"Micro QR", {"97", "ORVANE 12", {}}, BF_MICRO_QR, BFG_MICRO_QR},
         {"DataMatrix 10x10", {"71", "123456", {}}, BF_DATAMATRIX, BFG_DATAMATRIX},
-        {"DataMatrix 24x24", {"71", "Orvane reads matrix codes", {"--vers=9"}}, BF_DATAMATRIX, BFG_DATAMATRIX},
+        {"DataMatrix 12x12", {"71", "Orvan", {"--vers=2"}}, BF_DATAMATRIX, BFG_DATAMATRIX},
+        {"DataMatrix 24x24", {"71", kText, {"--vers=9"}}, BF_DATAMATRIX, BFG_DATAMATRIX},
+        {"DataMatrix 32x32", {"71", kText, {"--vers=10"}}, BF_DATAMATRIX, BFG_DATAMATRIX},
         {"DataMatrix 8x32", {"71", "Orvane12", {"--vers=26"}}, BF_DATAMATRIX, BFG_DATAMATRIX},
+        {"DataMatrix 16x48", {"71", kText, {"--vers=30"}}, BF_DATAMATRIX, BFG_DATAMATRIX},
         {"Aztec compact", {"92", "Orvane 12", {}}, BF_AZTEC, BFG_AZTEC},
-        {"Aztec full range", {"92", "Orvane reads matrix codes", {"--vers=8"}}, BF_AZTEC, BFG_AZTEC},
+        {"Aztec full range", {"92", kText, {"--vers=8"}}, BF_AZTEC, BFG_AZTEC},
         {"MaxiCode", {"57", "Orvane 0123456789", {"--mode=4"}}, BF_MAXICODE, BFG_MAXICODE},
     };
     return families;
+}
+
+const Family& GetFamily(const std::string& name) {
+    const std::vector<Family>& families = GetFamilies();
+    return *std::find_if(families.begin(), families.end(), [&](const Family& family) { return family.name == name; });
 }
 
 // How a locator may be wrong, by up to two modules. Linear and stacked codes are also found in part only.
@@ -254,7 +280,7 @@ TEST(SlowBoundDetection, RatesByFamilyAndSize) {
 }
 
 TEST(BoundDetection, ZonesThatCantBeCodesAreRefusedAtOnce) {
-    const Family& family = GetFamilies()[7];
+    const Family& family = GetFamily("QR 1");
     std::mt19937 random(TestSeed(3));
     const Drawing drawing(family, DrawSymbol(family.request), 4, 0, random);
     const SymbolZone zone = drawing.MakeZone(Error::kNone, LM_CONNECTED_BLOCKS, random);

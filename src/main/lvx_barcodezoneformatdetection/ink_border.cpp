@@ -30,7 +30,8 @@ public:
         mPlaceStep = line.GetPixelLength() / kMostPlaces + 1;
         line.Pixelate(mPixels, 0, mPlaceStep);
         const int alongExtent = std::abs(edge.GetEndPoint()[1 - axis] - edge.GetStartPoint()[1 - axis]);
-        const double reach = search.reach * line.GetRealLength() / std::max(alongExtent, 1);
+        mSlant = line.GetRealLength() / std::max(alongExtent, 1);
+        const double reach = search.reach * mSlant;
         mOffsetStep = MathUtils::truncate(reach / (kLargestReach + 1)) + 1;
         mReach = std::min(MathUtils::truncate(reach / mOffsetStep), kLargestReach);
         mColumns.reserve(mPixels.size());
@@ -43,6 +44,7 @@ public:
     int GetReach() const { return mReach; }
     int GetPlaceStep() const { return mPlaceStep; }
     int GetOffsetStep() const { return mOffsetStep; }
+    double ToOffset(int distance) const { return distance * mSlant / mOffsetStep; }
     const OVPoint_<int>& GetPixel(int place) const { return mPixels[place]; }
     int GetPlaceCount() const { return static_cast<int>(mColumns.size()); }
 
@@ -83,6 +85,7 @@ private:
 
     int mReach = 0;
     int mOffsetStep = 1, mPlaceStep = 1;  // pixels
+    double mSlant = 1;                    // offsets are longer than distances from the edge
     std::vector<OVPoint_<int>> mPixels;   // of the edge, by place
     std::vector<uint64_t> mColumns;
 };
@@ -134,6 +137,15 @@ Contact FitToContact(const std::vector<InkTop>& tops, const StraightLine& line, 
     return contact;
 }
 
+// How much of the border the ink on the line shows, with the rows that end a little inside of it.
+int GetSpan(const std::vector<InkTop>& tops, const Contact& contact, double raggedness) {
+    if (raggedness <= 0) return contact.last - contact.first;
+    StraightLine middle = contact.fitted;
+    middle.offset -= raggedness / 2;
+    const Contact rows = FitToContact(tops, middle, raggedness / 2 + 1);
+    return rows.last - rows.first;
+}
+
 // Blur rounds them off.
 void DropCorners(std::vector<InkTop>& tops) {
     constexpr size_t kPart = 16, kLeastTops = 6;
@@ -145,7 +157,7 @@ void DropCorners(std::vector<InkTop>& tops) {
 
 // The tangent that touches most ink. Specks make tangents that hardly touch anything else: they are taken away until
 // one lies on a border.
-bool FitBorder(std::vector<InkTop> tops, int placeCount, StraightLine& border) {
+bool FitBorder(std::vector<InkTop> tops, int placeCount, double raggedness, StraightLine& border) {
     constexpr double kTolerance = 1.2, kLeastContact = 0.15, kLeastSpan = 0.5, kNearlyAll = 0.9;
     constexpr int kMostSpecks = 6;
     for (int specks = 0; specks <= kMostSpecks && tops.size() >= 2; ++specks) {
@@ -158,7 +170,7 @@ bool FitBorder(std::vector<InkTop> tops, int placeCount, StraightLine& border) {
                                   return a.offset < b.offset;
                               })->offset;
         const int span = tops.back().place - tops.front().place;
-        if (best.count >= kLeastContact * tops.size() && best.last - best.first >= kLeastSpan * span &&
+        if (best.count >= kLeastContact * tops.size() && GetSpan(tops, best, raggedness) >= kLeastSpan * span &&
             span >= kLeastSpan * placeCount) {
             // Few places don't tell a tilt from chance.
             const Contact parallel = FitToContact(tops, {static_cast<double>(outermost), 0}, kTolerance);
@@ -205,7 +217,7 @@ std::optional<OV_LineSegmentEnhanced> FindInkBorder(const OVMatrix& image, const
     const InkAcrossEdge ink(image, edge, search);
     const std::vector<InkTop> tops = FindTops(ink, search.wantsOutermost);
     StraightLine border;
-    if (!FitBorder(tops, ink.GetPlaceCount(), border)) return {};
+    if (!FitBorder(tops, ink.GetPlaceCount(), ink.ToOffset(search.raggedness), border)) return {};
 
     const int axis = search.sideCode < 2 ? 1 : 0, step = (search.sideCode & 1 ? 1 : -1) * ink.GetOffsetStep();
     OVPoint_<int> start = edge.GetStartPoint(), end = edge.GetEndPoint();

@@ -14,6 +14,7 @@ struct InkBorderSearch {
     int reach = 0;                // how far inside and outside of the line to look, pixels at right angles to it
     int thinnestInk = 1;          // across the edge, pixels; less is a speck
     bool wantsOutermost = false;  // of several borders; else the nearest outside
+    int raggedness = 0;           // how far inside of others a row of the code may end, pixels
 };
 
 // The straight line that the outermost ink beside an edge touches, when there is clear paper beyond it. Says nothing

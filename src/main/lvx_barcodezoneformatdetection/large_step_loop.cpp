@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "main/lvx_barcodezoneformatdetection/border_alignment.h"
 #include "main/lvx_barcodezoneformatdetection/bound_judge.h"
 #include "main/lvx_barcodezoneformatdetection/code_area_bound_detector.h"
 #include "main/lvx_barcodezoneformatdetection/datamatrix_edge_score.h"
@@ -18,6 +19,16 @@ bool HasLostItsShape(const LVX_CodeArea& area) {
         if (longer > kLargestRatio * shorter) return true;
     }
     return !area.IsConvex();
+}
+
+// How far one corner of an end lies beyond the other, along the code.
+double MeasureSkewOfEnd(const OV_Quad& quad, int end) {
+    const OV_LineSegmentEnhanced& edge = quad.GetEdges()[end];
+    const OVPoint_<int>&start = edge.GetStartPoint(), &stop = edge.GetEndPoint();
+    const OVPoint_<int> from = quad.GetEdges()[4 - end].GetMidPoint(), to = edge.GetMidPoint();
+    const double product = static_cast<double>(stop.x - start.x) * (to.x - from.x) +
+                           static_cast<double>(stop.y - start.y) * (to.y - from.y);
+    return std::abs(product) / std::max(from.DistanceTo(to), 1.0);
 }
 
 }  // namespace
@@ -85,6 +96,26 @@ void CodeAreaBoundDetector::AdjustBoundsByLargeStep() {
         area.SetVertices(entryVertices);
     }
     if (formats.IsFormat(BFG_LINEAR)) RefineLinearByHalves();
+    if (formats.IsFormat(BFG_DATABAR) && area.IsConvex()) AlignStackedRows();
+}
+
+// An end that was found in one row only comes out askew: the other end and the row that reaches farther show its place.
+void CodeAreaBoundDetector::AlignStackedRows() {
+    constexpr double kMostModulesAskew = 2;
+    LVX_CodeArea& area = *mCodeArea;
+    const double skews[] = {MeasureSkewOfEnd(area, 1), MeasureSkewOfEnd(area, 3)};
+    if (std::max(skews[0], skews[1]) > kMostModulesAskew * area.moduleSize) {
+        const int end = skews[0] > skews[1] ? 1 : 3;
+        const OV_LineSegmentEnhanced &edge = area.GetEdges()[end], &opposite = area.GetEdges()[4 - end];
+        const float startReach = std::abs(opposite.CalcDistanceToPoint(edge.GetStartPoint()));
+        const float endReach = std::abs(opposite.CalcDistanceToPoint(edge.GetEndPoint()));
+        const int farther = startReach > endReach ? LSPA_FIRST : LSPA_SECOND;
+        OV_LineSegmentEnhanced line(opposite.GetEndPoint(), opposite.GetStartPoint());
+        line.TranslateToPoint(edge.GetVertex(farther), farther);
+        mSmallStepAdjuster->SearchBoundLine(line, end, 1);
+        area.InitQuad();
+    }
+    if (area.IsConvex()) AlignBorders(*image, edgeSet->sideCodes, area.moduleSize, true, area);
 }
 
 // Gives stacked codes another chance where one of their rows was taken for a linear code.

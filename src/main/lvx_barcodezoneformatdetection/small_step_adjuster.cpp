@@ -125,6 +125,10 @@ bool SmallStepBoundAdjuster::TakeClearBorder(const OV_LineSegmentEnhanced& line)
     search.reach = GetReachOfBorder();
     search.thinnestInk = MathUtils::truncate(edgeSet->GetModuleSize() / 3);
     search.wantsOutermost = IsLinearFamily(edgeSet->GetGroups()) && mSearch.edgeIndex % 2 == 1;
+    if (edgeSet->GetGroups() == BFG_DATABAR && mSearch.edgeIndex % 2 == 1) {
+        // Rows of stacked symbols begin and end with a bar or with a space.
+        search.raggedness = MathUtils::truncate(edgeSet->GetModuleSize()) + 1;
+    }
     std::optional<OV_LineSegmentEnhanced> border;
     if (edgeSet->GetGroups() == BFG_MAXICODE) {
         // Its zone is guessed from the bull's-eye, and its sparse rows look like borders.

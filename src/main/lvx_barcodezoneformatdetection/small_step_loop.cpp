@@ -112,7 +112,7 @@ void CodeAreaBoundDetector::AdjustBoundsBySmallStep() {
     }
     // Bars and stacked rows show their direction well enough.
     if (!IsLinearFamily(area.formats.groups) && area.IsConvex()) {
-        AlignBorders(*image, edgeSet->sideCodes, area.moduleSize, area);
+        AlignBorders(*image, edgeSet->sideCodes, area.moduleSize, false, area);
     }
 }
 

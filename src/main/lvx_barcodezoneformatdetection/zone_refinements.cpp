@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "main/lvx_barcodezoneformatdetection/border_alignment.h"
 #include "main/lvx_barcodezoneformatdetection/code_area_bound_detector.h"
 #include "main/lvx_barcodezoneformatdetection/format_feature_bounds.h"
 #include "pipeline/geometry_helpers.h"
@@ -141,6 +142,7 @@ void CodeAreaBoundDetector::RefineQRByFinders() {
         edge.SetVertices(found.GetStartPoint(), found.GetEndPoint());
     }
     mCodeArea->InitQuad();
+    if (mCodeArea->IsConvex()) AlignBorders(*image, edgeSet->sideCodes, mCodeArea->moduleSize, false, *mCodeArea);
 }
 
 // Two linear codes above each other, or one beside print: takes the half that looks like a code, and its ends anew.

@@ -4,6 +4,7 @@
 
 #include <opencv2/imgproc.hpp>
 
+#include "main/lvx_barcodezoneformatdetection/narrow_runs.h"
 #include "testing/symbol_zone.h"
 
 namespace orvane::lvx {
@@ -101,6 +102,31 @@ TEST(FormatClassifier, AnyZoneOnAnyImageOnlyLosesGroups) {
         const uint32_t before = area.formats.groups;
         Classify(*image, area);
         EXPECT_EQ(area.formats.groups & ~before, 0u) << round;
+    }
+}
+
+TEST(NarrowRuns, JoinTheirNeighbours) {
+    struct Case {
+        const char* name;
+        std::vector<int> lengths, joined;  // a bar first
+        int narrow;
+    };
+    for (const Case& c : std::vector<Case>{
+             {"between two bars", {10, 1, 10, 5}, {21, 5}, 1},
+             {"at the start", {1, 5, 10}, {6, 10}, 1},
+             {"at the end", {10, 5, 1}, {10, 6}, 1},
+             {"one behind the other", {10, 1, 1, 1, 10}, {23}, 2},
+             {"alone", {1}, {}, 1},
+         }) {
+        std::vector<SegmentInfo> runs(c.lengths.size());
+        for (size_t i = 0; i < runs.size(); ++i) {
+            runs[i].length = runs[i].finerLength = c.lengths[i];
+            runs[i].colour = i % 2 == 0 ? 255 : 0;
+        }
+        EXPECT_EQ(CountNarrowSegmentRuns(runs, 2, 2), c.narrow) << c.name;
+        std::vector<int> joined;
+        for (const SegmentInfo& run : runs) joined.push_back(run.length);
+        EXPECT_EQ(joined, c.joined) << c.name;
     }
 }
 

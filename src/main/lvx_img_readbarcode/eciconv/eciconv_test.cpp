@@ -92,13 +92,17 @@ TEST(Eciconv, EveryCodeMatchesTheSystem) {
                                            {30, "EUC-KR"},    {31, "GBK"},  {32, "GB18030"}};
     for (const auto& [eci, name] : names) {
         SystemConverter system(name);
+        std::string allCodes, allCharacters;
         const auto isRight = [&, eci = eci](int code, const std::string& bytes) {
             const Difference* difference = FindDifference(eci, code);
             std::string expected;
             if (!difference) expected = system(bytes);
             if (difference && difference->otherSet) expected = SystemConverter(difference->otherSet)(bytes);
             const Converted found = Convert(eci, bytes);
-            return expected.empty() ? found.result == ECICONV_REPLACED : found == Converted{0, expected};
+            if (expected.empty()) return found.result == ECICONV_REPLACED;
+            allCodes += bytes;
+            allCharacters += expected;
+            return found == Converted{0, expected};
         };
         int wrong = 0;
         for (int first = 1; first < 0x100 && wrong < 20; ++first) {
@@ -111,6 +115,7 @@ TEST(Eciconv, EveryCodeMatchesTheSystem) {
                 ADD_FAILURE() << name << ' ' << std::hex << code << ", " << ++wrong;
             }
         }
+        EXPECT_TRUE(Convert(eci, allCodes) == (Converted{0, allCharacters})) << name << ", as one text";
     }
 }
 

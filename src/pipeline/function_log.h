@@ -18,13 +18,15 @@ public:
     ~FunctionLog() {
         if (isWritten) OVLog::m_instance.WriteFuncEndLog(level, name, GetMilliseconds() - start);
     }
+    // For calls that come to nothing: no exit follows their entry.
+    void OmitExit() { isWritten = false; }
     FunctionLog(const FunctionLog&) = delete;
     FunctionLog& operator=(const FunctionLog&) = delete;
 
 private:
     const int level;
     const char* const name;
-    const bool isWritten;
+    bool isWritten;
     std::int64_t start = 0;
 };
 

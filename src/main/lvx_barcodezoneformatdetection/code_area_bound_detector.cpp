@@ -53,20 +53,24 @@ CodeAreaBoundDetector::CodeAreaBoundDetector(CodeAreaEdgeSet* edgeSet, const OVM
 }
 
 bool CodeAreaBoundDetector::DetectBound(uint32_t& status) {
-    const FunctionLog log(1, "DetectBound");
+    FunctionLog log(1, "DetectBound");
+    const auto refuse = [&log] {
+        log.OmitExit();
+        return false;
+    };
     LVX_CodeArea& area = *mCodeArea;
     if (AllowLogging(5, LOG_MODE_TEXT)) {
         OVLog::m_instance.WriteTextLog(5, "DetectBound Start codeArea %s", area.ToText().c_str());
     }
     area.formats.groups &= mAllowedGroups.groups;
-    if (area.formats.IsFormat(0) || !area.IsConvex()) return false;
+    if (area.formats.IsFormat(0) || !area.IsConvex()) return refuse();
 
     status = 0;
     PrepareInitialEdges();
     AdjustBoundsBySmallStep();
-    if (!HasKeptSides() || !area.IsConvex()) return false;
+    if (!HasKeptSides() || !area.IsConvex()) return refuse();
     if (!SettleWithoutLargeStep()) AdjustBoundsByLargeStep();
-    if (!HasKeptSides() || !area.IsConvex()) return false;
+    if (!HasKeptSides() || !area.IsConvex()) return refuse();
 
     const bool isGood = JudgeGood();
     if (isGood) {

@@ -174,19 +174,19 @@ bool SmallStepBoundAdjuster::OnDataMatrixFinderSide() {
     if (mProbe.dataMatrixScore > mBestDataMatrix.dataMatrixScore) mBestDataMatrix = mProbe;
     if (mProbe.score > mBest.score) KeepAsBest();
 
-    const LVX_CodeArea& area = *edgeSet->codeArea;
     bool isFarEnough = true;
     if (IsDataMatrixTimingEdge(mSearch.edgeIndex)) {
-        const OV_LineSegmentEnhanced& opposite = area.GetEdges()[mSearch.edgeIndex + 2];
+        const OV_LineSegmentEnhanced& opposite = edgeSet->GetEdges()[mSearch.edgeIndex + 2];
         const int distance = MathUtils::truncate(mProbe.GetMidPoint().DistanceTo(opposite.GetMidPoint()));
         const int length = MathUtils::truncate(opposite.GetRealLength());
-        const float smallestRatio = area.sizeSettings ? area.sizeSettings->minDataMatrixRatio : 0;
+        const LVX_CodeArea* area = edgeSet->codeArea;
+        const float smallestRatio = area && area->sizeSettings ? area->sizeSettings->minDataMatrixRatio : 0;
         isFarEnough = mSearch.edgeIndex == 1 ? distance > length * (smallestRatio > 0 ? 1 / smallestRatio : kUsualRatio)
                                              : length * kLargestDifference > std::abs(distance - length);
     }
     if (isFarEnough) {
         mSearch.inwardRoom = 0;
-        mSearch.outwardRoom = std::max(3, MathUtils::truncate(1.5f * area.moduleSize));
+        mSearch.outwardRoom = std::max(3, MathUtils::truncate(1.5f * edgeSet->GetModuleSize()));
     }
     if (mSearch.wasOutside) {
         HalveStep();
@@ -234,7 +234,7 @@ void SmallStepBoundAdjuster::InitDataMatrixDistanceLimits() {
     }
     const float reach =
         distance > 0 ? std::max<float>(distance, module) : (IsDataMatrixTimingEdge(edgeIndex) ? 3 * module : module);
-    mSearch.maxMiddleDistance = mSearch.maxOutwardDistance = MathUtils::truncate(reach);
+    mSearch.maxDistance = MathUtils::truncate(reach);
 }
 
 }  // namespace orvane::lvx

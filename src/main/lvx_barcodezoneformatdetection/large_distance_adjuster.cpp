@@ -114,9 +114,9 @@ void LargeDisExtendBdAdjuster::InitExtension(bool isRepeatPass) {
     } else if (groups == BFG_PDF417) {
         constexpr int kModulesOfCodeword = 17, kWidestElement = 6;
         float interval = std::max(2 * 1.5f * GetExtensionUnit(), WidestSpaceOf(groups, moduleSize));
-        const PDF417PatternInfo& patterns = edgeSet->codeArea->pdf417;
-        if (patterns.startFound || patterns.stopFound) {
-            const float codeword = (patterns.minCodewordWidth + patterns.maxCodewordWidth) / 2;
+        const LVX_CodeArea* area = edgeSet->codeArea;
+        if (area && (area->pdf417.startFound || area->pdf417.stopFound)) {
+            const float codeword = (area->pdf417.minCodewordWidth + area->pdf417.maxCodewordWidth) / 2;
             interval = std::max(interval, codeword / kModulesOfCodeword * kWidestElement);
         }
         setIntervals(interval);

@@ -35,10 +35,10 @@ double MeasureSkewOfEnd(const OV_Quad& quad, int end) {
 
 void CodeAreaBoundDetector::AdjustBoundsByLargeStep() {
     constexpr int kUsualPasses = 4, kPassesOfPDF417 = 5, kPassesOfDataBar = 10, kMostPassesWithoutGroup = 3;
-    const FunctionLog log(5, "AdjustBoundsByLargeStep");
+    FunctionLog log(5, "AdjustBoundsByLargeStep");
     LVX_CodeArea& area = *mCodeArea;
     BarcodeFormatContainer& formats = area.formats;
-    if (formats.IsFormat(BFG_DATAMATRIX)) return;
+    if (formats.IsFormat(BFG_DATAMATRIX)) return log.OmitExit();
 
     const OVQuadPoints entryVertices = area.GetVertices();
     const BarcodeFormatContainer entryFormats = formats;
@@ -193,12 +193,15 @@ void CodeAreaBoundDetector::LimitExtension() {
 }
 
 bool CodeAreaBoundDetector::AdjustBounds(const std::vector<int>& edges, const std::vector<int>& others) {
-    const FunctionLog log(5, "CodeAreaBoundDetector::AdjustBounds");
+    FunctionLog log(5, "CodeAreaBoundDetector::AdjustBounds");
     ExtensionRequest request{edges, others, {}, mCodeArea->GetVertices()};
     for (int edgeIndex : edges) {
         request.intervals[edgeIndex] = MathUtils::truncate(mLargeDistanceAdjuster->maxBlackInterval[edgeIndex]);
     }
-    if (request == mLastRequest) return false;
+    if (request == mLastRequest) {
+        log.OmitExit();
+        return false;
+    }
     mLastRequest = request;
 
     EdgeFlags shortened;

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cstdint>
 #include <numeric>
 #include <vector>
 
@@ -25,7 +26,7 @@ bool ClipOnLine(const OV_LineSegmentEnhanced& line, OVPoint_<int>& point, int wi
 // Appends the lengths of the runs on a line, but for the one that its end cuts off.
 void AppendWholeRuns(const OVMatrix& image, const OV_LineSegmentEnhanced& line, std::vector<int>& runs) {
     std::vector<OVPoint_<int>> pixels;
-    line.Pixelate(pixels);
+    line.Pixelate(pixels, 0, 1, image.GetCols() + image.GetRows());  // the line may lead far out of the image
     int runStart = 0, colour = -1;
     for (int i = 0; i < static_cast<int>(pixels.size()) && image.isValidPoint(pixels[i]); ++i) {
         const int value = image.ptr(pixels[i].y)[pixels[i].x];
@@ -57,8 +58,11 @@ float BdAdjusterBase::CalcSimilar1DModuleSize(int edgeA, int edgeB, int* longest
 
     const bool isStatisticsZone = edgeSet->IsFoundBy(LM_STATISTICS);
     const auto quarterPoint = [](const OVPoint_<int>(&ends)[2], int quarters) {
-        return OVPoint_<int>(ends[0].x + (ends[1].x - ends[0].x) * quarters / 4,
-                             ends[0].y + (ends[1].y - ends[0].y) * quarters / 4);
+        OVPoint_<int> point = ends[0];
+        for (int axis = 0; axis < 2; ++axis) {
+            point[axis] += static_cast<int>((int64_t{ends[1][axis]} - ends[0][axis]) * quarters / 4);
+        }
+        return point;
     };
     std::vector<int> runs;
     for (int quarters = 1; quarters <= 3; ++quarters) {

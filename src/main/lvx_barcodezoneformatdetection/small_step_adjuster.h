@@ -1,5 +1,6 @@
 #pragma once
 
+#include <climits>
 #include <cstdint>
 #include <optional>
 #include <vector>
@@ -66,8 +67,8 @@ private:
         MoveRequest next, previous;
         int outwardRoom = 99999, inwardRoom = 99999;  // pixels that the line may still move
         int distanceLimit = -1;                       // the caller's
-        int maxOutwardDistance = 9999, maxMiddleDistance = 9999;
-        int startLimit = -1, endLimit = -1;  // how far the line may pass from the ends of the input
+        int maxDistance = INT_MAX;                    // of the line's middle
+        int startLimit = -1, endLimit = -1;           // how far the line may pass from the ends of the input
 
         OVPoint_<double> start, end;  // the current line
         OV_LineSegmentEnhanced base;  // translations start from it

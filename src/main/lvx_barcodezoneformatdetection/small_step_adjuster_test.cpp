@@ -4,6 +4,7 @@
 
 #include <opencv2/imgproc.hpp>
 
+#include "main/lvx_barcodezoneformatdetection/large_distance_adjuster.h"
 #include "settings/mode_values.h"
 #include "testing/binary_picture.h"
 
@@ -70,6 +71,20 @@ TEST(SmallStepAdjuster, AFreeLineNeedsNoZone) {
     EXPECT_EQ(edges.edgeBounds[0].status, 1);
 }
 
+// Neither the solid edge of a DataMatrix nor the stop pattern of a PDF417 code asks for more than the line.
+TEST(SmallStepAdjuster, AFreeLineMayHaveAFormat) {
+    const OVRef<OVMatrix> image = DrawCheckerboard(5, true);
+    const OV_LineSegmentEnhanced line({50, 52}, {150, 52});
+    for (uint32_t group : {BFG_DATAMATRIX, BFG_PDF417}) {
+        CodeAreaEdgeSet edges(line, 0);
+        edges.formats.groups = group;
+        LargeDisExtendBdAdjuster adjuster(&edges, image.get());
+        adjuster.InitExtension(false);
+        adjuster.SearchBoundLine(line, 0, 2);
+        EXPECT_NEAR(edges.GetEdges()[0].GetStartPoint().y, kCode.y, 3) << group;
+    }
+}
+
 TEST(SmallStepAdjuster, EdgesOutsideOfTheImageStay) {
     const OVRef<OVMatrix> image = DrawCheckerboard(5, false);
     struct Case {
@@ -115,6 +130,17 @@ TEST(LinearModuleSize, IsAHighQuantileOfTheRuns) {
         area.localizationMode = c.mode;
         CodeAreaEdgeSet edges(&area);
         EXPECT_EQ(BdAdjusterBase(&edges, image.get()).CalcSimilar1DModuleSize(1, 3), c.expected) << c.name;
+    }
+}
+
+TEST(LinearModuleSize, EdgesFarOutsideOfTheImageAreNotMeasured) {
+    const OVRef<OVMatrix> image = DrawCheckerboard(5, false);
+    constexpr int kFar = 1 << 30;
+    for (int x : {kFar, -kFar}) {
+        LVX_CodeArea area = MakeArea({60, 60, 80, 80});
+        area.GetEdges()[1] = {{x, 60}, {x + 1, 140}};
+        CodeAreaEdgeSet edges(&area);
+        EXPECT_LE(BdAdjusterBase(&edges, image.get()).CalcSimilar1DModuleSize(1, 3), 0);
     }
 }
 

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <climits>
 #include <cmath>
 #include <cstdlib>
 
@@ -13,7 +14,7 @@ namespace {
 
 using Probe = BdProbeLineWithNeighbour;
 
-constexpr int kUnlimited = 9999;
+constexpr int kUnlimited = INT_MAX;
 
 bool IsSettled(const Probe& probe) { return probe.status == BLS_ON_BORDER || probe.status == BLS_DATAMATRIX_FINDER; }
 
@@ -126,14 +127,14 @@ bool SmallStepBoundAdjuster::RefineRotation() {
 
 // Also answers which end has gone too far by itself.
 bool SmallStepBoundAdjuster::CheckDistanceLimits(bool ends[2]) const {
+    const int maxDistance = mSearch.maxDistance;
     const OVPoint_<int> middle = mProbe.GetMidPoint();
-    bool isTooFar = false;
-    if (mSearch.maxMiddleDistance < kUnlimited) {
-        isTooFar = MathUtils::truncate(middle.DistanceTo(mSearch.input.GetMidPoint())) > mSearch.maxMiddleDistance;
-    } else {
+    bool isTooFar = MathUtils::truncate(middle.DistanceTo(mSearch.input.GetMidPoint())) > maxDistance;
+    // Several searches together don't lead farther out either, unless bars were found in part only.
+    if (!IsLinearFamily(edgeSet->GetGroups())) {
         const int axis = mSearch.sideCode < 2 ? 1 : 0;
         const OVPoint_<int> first = edgeSet->snapshotEdges[mSearch.edgeIndex].GetMidPoint();
-        isTooFar = (middle[axis] - first[axis]) * mSearch.outward > mSearch.maxOutwardDistance;
+        isTooFar = isTooFar || (middle[axis] - first[axis]) * mSearch.outward > maxDistance;
     }
     if (isTooFar || mSearch.inwardRoom < 1 || mSearch.outwardRoom < 1) return true;
 
@@ -285,7 +286,7 @@ void SmallStepBoundAdjuster::AcceptLine(Probe probe) {
 void SmallStepBoundAdjuster::InitDistanceLimits() {
     constexpr float kReachAcrossBars = 0.67f;
     if (mSearch.distanceLimit >= 1) {
-        mSearch.maxOutwardDistance = mSearch.maxMiddleDistance = mSearch.distanceLimit;
+        mSearch.maxDistance = mSearch.distanceLimit;
         return;
     }
     const uint32_t groups = edgeSet->GetGroups();
@@ -303,7 +304,7 @@ void SmallStepBoundAdjuster::InitDistanceLimits() {
         for (int end : {1, 3}) height = std::min(height, MathUtils::truncate(edges[end].GetRealLength()));
         reach = std::max(1, MathUtils::truncate(kReachAcrossBars * height));
     }
-    mSearch.maxOutwardDistance = mSearch.maxMiddleDistance = reach;
+    mSearch.maxDistance = reach;
     if (groups == BFG_QR) InitQRCornerLimits();
     if (groups == BFG_DATAMATRIX) InitDataMatrixDistanceLimits();
 }

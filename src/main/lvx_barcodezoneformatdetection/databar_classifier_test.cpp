@@ -5,6 +5,7 @@
 #include "main/lvx_barcodezoneformatdetection/databar_layout.h"
 #include "main/lvx_barcodezoneformatdetection/databar_row_bands.h"
 #include "oned/databar_finders.h"
+#include "settings/barcode_format.h"
 #include "testing/symbol_zone.h"
 
 namespace orvane::lvx {
@@ -167,6 +168,30 @@ TEST(DataBarLayout, NeedsARowFromEndToEnd) {
         const DataBarLayout layout = JudgeExpandedLayout(c.rows);
         EXPECT_EQ(layout.showsRowWidth, c.showsRowWidth) << c.name;
         EXPECT_EQ(layout.showsFullRow, c.showsFullRow) << c.name;
+    }
+}
+
+// A locator may report one row of a stacked symbol.
+TEST(DataBarRowSearch, FindsTheOtherRow) {
+    std::mt19937 random(TestSeed(4));
+    const SymbolPicture picture = MakePicture(DrawSymbol({"81", "[10]ORVANE12345", {"--cols=2"}}, 71), {}, random);
+    for (bool isUpperRow : {true, false}) {
+        for (bool isReversed : {false, true}) {
+            SymbolZone zone(picture, BFG_DATABAR);
+            const int separator = static_cast<int>(2 * zone.area->moduleSize);
+            const int height = (zone.area->GetVertices()[3].y - zone.area->GetVertices()[0].y) / 2 + separator;
+            zone.area->TranslateEdge(isUpperRow ? 2 : 0, QED_INWARD, height);
+            zone.area->InitQuad();
+            DataBarScanRecord scan(zone.image.get(), *zone.area, zone.area->moduleSize, true);
+            std::vector<DataBarFinderItem> items;
+            ASSERT_TRUE(FindFinderItems(scan, LayDataBarProbeLines(scan, scan.quad), DBL_WHOLE, items));
+            const size_t known = items.size();
+            DataBarRowSearch search(true, BF_GS1_DATABAR, false, zone.area->moduleSize);
+            EXPECT_TRUE(search.Search(scan, isReversed, -1, items)) << isUpperRow;
+            EXPECT_GT(items.size(), known);
+            EXPECT_EQ(search.rowA.has_value(), isUpperRow != isReversed);
+            EXPECT_EQ(search.rowB.has_value(), isUpperRow == isReversed);
+        }
     }
 }
 

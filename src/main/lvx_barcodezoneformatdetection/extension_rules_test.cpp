@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
 #include <vector>
 
 #include "testing/binary_picture.h"
@@ -63,6 +64,7 @@ TEST_F(ExtensionDistance, ACodeEndsAtAWideGap) {
     for (const Case& c : std::vector<Case>{
              {"gap", {4, 6, 5, 7, 15, 80}, 23},
              {"block of ink", {4, 6, 5, 30}, 11},
+             {"large block of ink", {4, 6, 5, 80}, 11},
              {"specks in the gap don't fill it", {4, 6, 5, 7, 5, 1, 9, 30}, 23},
              {"nothing", {}, 1},
          }) {
@@ -101,11 +103,26 @@ TEST_F(ExtensionDistance, OnlyPaperOrASpeckIsAClearEnd) {
     EXPECT_FALSE(context->BuildExtensionLines({1}));  // nothing new
 }
 
+TEST_F(ExtensionDistance, AnotherCodeIsNoClearEndButATextureIs) {
+    DrawRuns(std::vector<int>(60, 3), 0, kHeight);
+    const auto context = MakeContext(BFG_LINEAR);
+    ASSERT_TRUE(context->BuildExtensionLines({1}));
+    for (float moduleSize : {1.0f, 6.0f}) {
+        mArea.moduleSize = moduleSize;
+        EXPECT_EQ(IsExtensionEndClear(*context, context->lines[1].outward, 20), moduleSize > 3) << moduleSize;
+    }
+}
+
 TEST_F(ExtensionDistance, NeighboursInLengthFormGroups) {
     const auto context = MakeContext(BFG_LINEAR);
-    const int distances[] = {100, 99, 80, 79, 78};
-    for (int i = 0; i < 5; ++i) context->lines[i].info.distance = distances[i];
-    EXPECT_EQ(GroupConsistentLines(*context, {0, 1, 2, 3, 4}), (std::vector<std::pair<int, int>>{{0, 1}, {3, 4}}));
+    struct Case {
+        std::array<int, 5> distances;
+        std::vector<std::pair<int, int>> groups;
+    };
+    for (const Case& c : {Case{{100, 99, 80, 79, 78}, {{0, 1}, {3, 4}}}, Case{{100, 90, 80, 79, -1}, {{2, 3}}}}) {
+        for (int i = 0; i < 5; ++i) context->lines[i].info.distance = c.distances[i];
+        EXPECT_EQ(GroupConsistentLines(*context, {0, 1, 2, 3, 4}), c.groups);
+    }
 }
 
 }  // namespace

@@ -46,6 +46,17 @@ TEST(LinearClassifier, FindsTheReadingDirection) {
     }
 }
 
+// More runs than one test of the widths takes at a time.
+TEST(LinearClassifier, JudgesLongCodesPieceByPiece) {
+    std::mt19937 random(TestSeed(3));
+    const DrawnSymbol code = DrawSymbol({"8", std::string(60, '8'), {}});
+    EXPECT_TRUE(Classify(SymbolZone(MakePicture(code, {}, random), BFG_LINEAR)));
+
+    DrawnSymbol halfStripes = code;
+    for (int x = 0; x < code.modules.cols / 2; ++x) halfStripes.modules.col(x) = x % 2 == 0 ? 0 : 255;
+    EXPECT_FALSE(Classify(SymbolZone(MakePicture(halfStripes, {}, random), BFG_LINEAR)));
+}
+
 // PDF417 is read along its rows, which the linear classifier can't tell.
 TEST(LinearClassifier, LeavesTheDirectionOfOtherCodesOpen) {
     std::mt19937 random(TestSeed(3));

@@ -253,6 +253,24 @@ public:
           mRefine(refine) {}
 
     OVQuadPoints Find() {
+        if (IsCodeAreaSymbol()) {
+            const bool beginsAtTop = mAreaEdges[0].GetStartPoint().x < mAreaEdges[0].GetEndPoint().x;
+            for (int i = 0; i < 4; ++i) mEdges[i] = mAreaEdges[beginsAtTop ? i : (i + 2) % 4];
+        } else {
+            FindByRows();
+        }
+        LeaveOutUnreadEnds();
+        return InReadingOrder(OV_Quad(mEdges).GetVertices(), mReversed);
+    }
+
+private:
+    // The code area's edges were measured on the bars themselves, the rows end anywhere between them. But the area may
+    // hold an add-on as well, or a composite component.
+    bool IsCodeAreaSymbol() const {
+        return !mRefine && !mDecoder.mAddOnRange && !(mDecoder.mBarcodeFormat & kAddOnFormats);
+    }
+
+    void FindByRows() {
         if (mRefine) {
             ReferenceRows(mDecoder, mLimits, mReversed).FindOutline(mFirst, mLast);
         } else {
@@ -270,11 +288,8 @@ public:
         if ((mDecoder.mBarcodeFormat & kEanUpcFormats) || mRefine) mLimits.Tighten();
         if (!mRefine && GetSpread() < static_cast<int>(GetSideLength())) SnapToCodeArea();
         if (mEdges[0].GetMidPoint().y == mEdges[2].GetMidPoint().y) mEdges = mAreaEdges;
-        LeaveOutUnreadEnds();
-        return InReadingOrder(OV_Quad(mEdges).GetVertices(), mReversed);
     }
 
-private:
     void FindOutermostRows() {
         const int addOnWidth = MeasureAddOnWidth(mDecoder), lastColumn = mDecoder.mBinaryImage->GetCols() - 1;
         const auto take = [&](const LVXOnedRowDecoder& row, OutlineRow& outline) {

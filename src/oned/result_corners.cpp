@@ -266,9 +266,18 @@ public:
 
 private:
     // The code area's edges were measured on the bars themselves, the rows end anywhere between them. But the area may
-    // hold an add-on as well, or a composite component.
+    // hold an add-on as well, a composite component or much paper.
     bool IsCodeAreaSymbol() const {
-        return !mRefine && !mDecoder.mAddOnRange && !(mDecoder.mBarcodeFormat & kAddOnFormats);
+        constexpr double kLeastShare = 0.85;  // of the code area, that one row or another reaches
+        if (mRefine || mDecoder.mAddOnRange || (mDecoder.mBarcodeFormat & kAddOnFormats)) return false;
+        int first = INT_MAX, last = INT_MIN;
+        for (const OVRef<LVXOnedRowDecoder>& row : mDecoder.mScanRows) {
+            const auto [left, right] = std::minmax(row->mStartPoint.x, row->mEndPoint.x);
+            first = std::min(first, left);
+            last = std::max(last, right);
+        }
+        const double length = (mAreaEdges[0].GetRealLength() + mAreaEdges[2].GetRealLength()) / 2;
+        return static_cast<double>(last) - first >= kLeastShare * length;
     }
 
     void FindByRows() {

@@ -123,6 +123,9 @@ void LVXOnedRowDecoder::DecodeGapCharacter(int first, int last, std::vector<int>
     const LVX_CodeArea* area = mDecoder->GetCodeArea();
     const int modulePixels = area ? static_cast<int>(area->moduleSize) : 0;
     const int neededPixels = modulePixels * CharacterModules(mFormat);
+    // Behind a quiet zone or another character; only EAN/UPC digits before the middle guard begin with a space.
+    const int firstColour = (mFormat & kEanUpcFormats) && !afterMiddleGuard ? 0 : 255;
+    if (first < last && mElements[first].colour != firstColour) ++first;
     if (!mDecoder->mFragmentDecoder || neededPixels <= 0 || CountPixels(first, last) < neededPixels) return;
 
     int reach = first, pixels = mElements[first].length;
@@ -211,6 +214,7 @@ private:
         const OnedUnit& unit = mUnits[mRequest.unit];
         const int guard = mRow.mMiddleGuardUnit;
         const bool isBehindGuard = guard >= 0 && mUnits[guard].mLastElement < unit.mFirstElement;
+        // The digits of the first half are of either number set, which marks them (OUK_MARKED_RUN).
         return isBehindGuard || unit.mKind == OUK_STOP || unit.mKind == OUK_CHARACTER ||
                (unit.mKind == OUK_MIDDLE_GUARD && mIsForward) || GetPlace() > halfDigits + 1;
     }

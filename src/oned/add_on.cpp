@@ -172,7 +172,7 @@ void Merge(matrixcore::Result& result, const OVRef<matrixcore::Result>& addOn) {
 }  // namespace
 
 bool LVXOnedDecoderBase::FindAddOnRange(OVRef<OVArray<int>>& range, bool& reversed, bool twoDigits) {
-    if (mRelay.firstX >= 0) {
+    if (mRelay.firstX >= 0 && mRelay.lastX < mBinaryImage->GetCols()) {
         range = MakeRange(mRelay.firstX, mRelay.lastX);
         return true;
     }

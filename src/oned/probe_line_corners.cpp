@@ -73,7 +73,9 @@ private:
         mLastFinder = FinderOf(*std::find_if(sequence.rbegin(), sequence.rend(), isFinder));
     }
 
-    bool HasBothEnds(const LVXOnedRowDecoder& row) const { return row.mStartUnit >= 0 && row.mStopUnit >= 0; }
+    bool HasBothEnds(const LVXOnedRowDecoder& row) const {
+        return row.mStartUnit >= 0 && row.mStopUnit >= 0 && !row.mUnitList.empty();
+    }
     bool HasFinders(const LVXOnedRowDecoder& row) const {
         return mAnyFinder || (FinderOf(row.mStartUnit) == mFirstFinder && FinderOf(row.mStopUnit) == mLastFinder);
     }

@@ -16,7 +16,6 @@ struct OutlineRow {
     int midY = 0;
     int startX = 0, endX = 0;
     OVPoint_<int> start, end;
-    bool isFound = false;
 };
 
 int MidY(const LVXOnedRowDecoder& row) { return (row.mStartPoint.y + row.mEndPoint.y) / 2; }
@@ -99,7 +98,8 @@ public:
         for (Reference* reference : {&mFirst, &mLast}) Complete(*reference);
     }
 
-    void FindOutline(OutlineRow& first, OutlineRow& last) const {
+    // False when no row is like the upper or the lower one.
+    bool FindOutline(OutlineRow& first, OutlineRow& last) const {
         int firstRow = INT_MAX, lastRow = INT_MIN;
         for (const OVRef<LVXOnedRowDecoder>& row : mDecoder.mScanRows) {
             if (!HasEnd(*row)) continue;
@@ -113,12 +113,14 @@ public:
                 Take(*row, first);
             }
         }
+        if (firstRow == INT_MAX || lastRow == INT_MIN) return false;
         const OV_LineSegmentEnhanced startSide(mFirst.start, mLast.start), endSide(mFirst.end, mLast.end);
         for (OutlineRow* row : {&first, &last}) {
             const OV_LineSegmentEnhanced line(row->start, row->end);
             row->startX = CrossingX(line, startSide, row->start);
             row->endX = CrossingX(line, endSide, row->end);
         }
+        return true;
     }
 
 private:
@@ -138,7 +140,6 @@ private:
         outline.midY = MidY(row);
         outline.start = row.mStartPoint;
         outline.end = row.mEndPoint;
-        outline.isFound = true;
     }
 
     static bool IsSimilar(const ElementPattern& pattern, const Reference& reference) {
@@ -253,11 +254,8 @@ public:
           mRefine(refine) {}
 
     OVQuadPoints Find() {
-        if (mRefine) {
-            ReferenceRows(mDecoder, mLimits, mReversed).FindOutline(mFirst, mLast);
-        } else {
-            FindOutermostRows();
-        }
+        if (mRefine) mRefine = ReferenceRows(mDecoder, mLimits, mReversed).FindOutline(mFirst, mLast);
+        if (!mRefine) FindOutermostRows();
         for (OutlineRow* row : {&mFirst, &mLast}) {
             if (mReversed) std::swap(row->startX, row->endX);
         }

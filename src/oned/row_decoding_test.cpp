@@ -262,5 +262,43 @@ TEST(UnitSequence, IsCompleteWithoutGaps) {
     }
 }
 
+TEST(UnitSequence, WidthsMustFitTheModules) {
+    struct Unit {
+        int kind, first, last, module = 0;
+    };
+    struct Case {
+        const char* name;
+        uint64_t format;
+        std::vector<Unit> units;
+        bool isPlausible;
+    };
+    for (const Case& c : std::vector<Case>{
+             {"digits", BF_EAN_13, {{2, 0, 299}, {1, 300, 999}, {1, 1000, 1499}}, true},
+             {"digit much wider than its neighbour", BF_EAN_13, {{2, 0, 299}, {1, 300, 1099}, {1, 1100, 1599}}, false},
+             {"wide start guard", BF_EAN_13, {{2, 0, 600}, {1, 601, 1300}}, false},
+             {"wide middle guard", BF_EAN_13, {{1, 0, 699}, {8, 700, 1600}, {1, 1601, 2300}}, false},
+             {"wide stop guard", BF_EAN_8, {{1, 0, 699}, {4, 700, 1300}}, false},
+             {"end guard of UPC-E is longer", BF_UPC_E, {{1, 0, 699}, {4, 700, 1300}}, true},
+             {"modules that grow", BF_CODE_128, {{2, 0, 999, 100}, {4, 9000, 10000, 130}}, true},
+             {"modules that shrink", BF_CODE_128, {{2, 0, 999, 140}, {4, 9000, 10000, 100}}, false},
+             {"MSI start as wide as a character", BF_MSI_CODE, {{2, 0, 500}, {1, 501, 1501}}, false},
+         }) {
+        LVXOnedDecoderBase decoder;
+        decoder.mBarcodeFormat = c.format;
+        decoder.mScanLength = 400;
+        decoder.mWidthSamples[0][0] = 4;  // 100 fine units
+        for (const Unit& given : c.units) {
+            int index = -1;
+            OnedUnit& unit = decoder.NewUnit(index);
+            unit.mKind = given.kind;
+            unit.mFirstElement = given.first;
+            unit.mLastElement = given.last;
+            unit.mCandidates[0].mAuxFlags = given.module;
+            decoder.mUnitSequence.push_back(index);
+        }
+        EXPECT_EQ(decoder.IsUnitSequencePlausible(), c.isPlausible) << c.name;
+    }
+}
+
 }  // namespace
 }  // namespace orvane::lvx

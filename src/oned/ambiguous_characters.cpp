@@ -11,8 +11,6 @@
 namespace orvane::lvx {
 namespace {
 
-constexpr int kFinderElements = 5;
-
 // EAN/UPC digits that ink spread turns into each other: 1 and 7, 2 and 8.
 struct Confusion {
     explicit Confusion(const OnedUnit& unit, int candidates) {

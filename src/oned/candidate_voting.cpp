@@ -12,8 +12,6 @@
 namespace orvane::lvx {
 namespace {
 
-constexpr int kFinderElements = 5;
-
 bool IsVoted(const OnedUnit& unit, uint64_t format) {
     if (unit.mKind == OUK_GAP || unit.mKind == OUK_MIDDLE_GUARD || (unit.mKind & (OUK_START | OUK_STOP))) return false;
     return !(format & BF_GS1_DATABAR) || unit.mCandidates[0].mElementCount != kFinderElements;

@@ -57,7 +57,6 @@ private:
     int FinderOf(int unit) const { return mDecoder.mUnits[unit].mCandidates[0].mAuxValue; }
 
     void ReadFinders() {
-        constexpr int kFinderElements = 5;
         const std::vector<int>& sequence = mDecoder.mUnitSequence;
         if (sequence.size() == 3) {
             mFirstFinder = FinderOf(sequence[0]);

@@ -199,6 +199,33 @@ TEST_F(WidthRow, StagesSearchOnce) {
     EXPECT_EQ(row->mUnitList.size(), 4u);
 }
 
+TEST_F(WidthRow, GapsAreReadCharacterByCharacter) {
+    Build(BF_CODE_39, Join({kStart39, kA39, kA39, kStop39}));
+    LVX_CodeArea area(static_cast<int>(row->mElements.size()), 10);
+    area.moduleSize = 1;
+    decoder.mCodeArea = &area;
+    for (int stage : {1, 2, 4, 4}) row->DecodeRowsFrom(stage);
+    ASSERT_EQ(row->mUnitList.size(), 4u);
+    for (int i : {1, 2}) EXPECT_EQ(decoder.mUnits[row->mUnitList[i]].mCandidates[0].mSymbolValue, 10);
+}
+
+TEST_F(WidthRow, EanDigitsAreReadOnFromAnyOfThem) {
+    const std::vector<int> guard{1, 1, 1}, middle{1, 1, 1, 1, 1}, one{2, 2, 2, 1}, two{2, 1, 2, 2};
+    const std::vector<int> half = Join({one, two, one, two, one, two});
+    Build(BF_EAN_13, Join({guard, half, middle, half, guard}));
+    decoder.mUseAltImage = true;
+    row->DecodeRowsFrom(1);
+    row->DecodeRowsFrom(2);
+    ASSERT_GE(row->mStartUnit, 0);
+    const SegmentInfo& lastOfFirstDigit = row->mElements[6];
+    const int end = lastOfFirstDigit.finerStart + lastOfFirstDigit.finerLength / 2;
+    row->DecodeRunBesideUnit({row->mStartUnit, 1, end, -1}, true);
+    const int digit = row->mUnitList[1];
+    EXPECT_EQ(decoder.mUnits[digit].mLastElement, 6);
+    EXPECT_EQ(row->DecodeRunBesideUnit({digit, 1, -1, -1}, true), 11);
+    EXPECT_EQ(row->mUnitList.size(), 15u);
+}
+
 TEST(RowEnds, LieOnTheLineThroughOtherRows) {
     LVXOnedDecoderBase decoder;
     LVXOnedRowDecoder above(&decoder, 100, 10, 500, 10, {}), below(&decoder, 110, 30, 520, 30, {});

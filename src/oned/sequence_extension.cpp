@@ -14,8 +14,6 @@ namespace {
 
 using RowUnits = std::vector<std::pair<int, int>>;  // row, unit
 
-constexpr int kFinderElements = 5;
-
 int HalfDigits(uint64_t format) { return format == BF_EAN_13 || format == BF_UPC_A ? 6 : format == BF_EAN_8 ? 4 : 0; }
 
 // A character reached on one row. ITF characters come in pairs.
@@ -189,9 +187,9 @@ bool FindGuardBesideEnd(LVXOnedDecoderBase& decoder, LVXOnedRowDecoder& row, int
     const int endUnit = row.mEndUnits[tag];
     if (endUnit < 0) return false;
     const OnedUnit unit = decoder.mUnits[endUnit];
-    const int first = tag == 0 ? unit.mLastElement + 1 : unit.mFirstElement - kFinderElements;
-    const int last = first + kFinderElements - 1;
-    row.RescaleBesideEnd(kFinderElements, tag);
+    const int first = tag == 0 ? unit.mLastElement + 1 : unit.mFirstElement - kMiddleGuardElements;
+    const int last = first + kMiddleGuardElements - 1;
+    row.RescaleBesideEnd(kMiddleGuardElements, tag);
     if (first < row.mSpanFirst || last > row.mSpanLast) {
         row.mEndStates[tag] = kFinishedEnd;
         return false;

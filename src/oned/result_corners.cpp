@@ -254,6 +254,33 @@ public:
           mRefine(refine) {}
 
     OVQuadPoints Find() {
+        if (IsCodeAreaSymbol()) {
+            const bool beginsAtTop = mAreaEdges[0].GetStartPoint().x < mAreaEdges[0].GetEndPoint().x;
+            for (int i = 0; i < 4; ++i) mEdges[i] = mAreaEdges[beginsAtTop ? i : (i + 2) % 4];
+        } else {
+            FindByRows();
+        }
+        LeaveOutUnreadEnds();
+        return InReadingOrder(OV_Quad(mEdges).GetVertices(), mReversed);
+    }
+
+private:
+    // The code area's edges were measured on the bars themselves, the rows end anywhere between them. But the area may
+    // hold an add-on as well, a composite component or much paper.
+    bool IsCodeAreaSymbol() const {
+        constexpr double kLeastShare = 0.85;  // of the code area, that one row or another reaches
+        if (mRefine || mDecoder.mAddOnRange || (mDecoder.mBarcodeFormat & kAddOnFormats)) return false;
+        int first = INT_MAX, last = INT_MIN;
+        for (const OVRef<LVXOnedRowDecoder>& row : mDecoder.mScanRows) {
+            const auto [left, right] = std::minmax(row->mStartPoint.x, row->mEndPoint.x);
+            first = std::min(first, left);
+            last = std::max(last, right);
+        }
+        const double length = (mAreaEdges[0].GetRealLength() + mAreaEdges[2].GetRealLength()) / 2;
+        return static_cast<double>(last) - first >= kLeastShare * length;
+    }
+
+    void FindByRows() {
         if (mRefine) mRefine = ReferenceRows(mDecoder, mLimits, mReversed).FindOutline(mFirst, mLast);
         if (!mRefine) FindOutermostRows();
         for (OutlineRow* row : {&mFirst, &mLast}) {
@@ -268,11 +295,8 @@ public:
         if ((mDecoder.mBarcodeFormat & kEanUpcFormats) || mRefine) mLimits.Tighten();
         if (!mRefine && GetSpread() < static_cast<int>(GetSideLength())) SnapToCodeArea();
         if (mEdges[0].GetMidPoint().y == mEdges[2].GetMidPoint().y) mEdges = mAreaEdges;
-        LeaveOutUnreadEnds();
-        return InReadingOrder(OV_Quad(mEdges).GetVertices(), mReversed);
     }
 
-private:
     void FindOutermostRows() {
         const int addOnWidth = MeasureAddOnWidth(mDecoder), lastColumn = mDecoder.mBinaryImage->GetCols() - 1;
         const auto take = [&](const LVXOnedRowDecoder& row, OutlineRow& outline) {

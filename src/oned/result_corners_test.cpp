@@ -60,6 +60,18 @@ TEST(ResultCorners, OutlineIsTheSameByBothRoads) {
     }
 }
 
+// A blot over one end of the outermost rows says nothing about where the code ends.
+TEST(ResultCorners, DamagedRowsDontMoveTheCorners) {
+    for (bool reversed : {false, true}) {
+        PassedZone passed(kCode128, BF_CODE_128, 0);
+        for (const OVRef<LVXOnedRowDecoder>& row : passed.decoder->mScanRows) row->mEndPoint.x -= 60;
+        OVQuadPoints corners{};
+        passed.decoder->LocateResultCorners(corners, 100, reversed, false);
+        const OVQuadPoints inOrder = InReadingOrder(corners, reversed);
+        EXPECT_LT(passed.GetLargestDistance(inOrder), 4) << reversed;
+    }
+}
+
 TEST(ResultCorners, UnreadableRowsDontMoveTheRefinedOutline) {
     PassedZone passed(kCode128, BF_CODE_128, 0);
     const LVXOnedDecoderBase::Rows& rows = passed.decoder->mRows;

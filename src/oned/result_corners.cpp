@@ -16,7 +16,6 @@ struct OutlineRow {
     int midY = 0;
     int startX = 0, endX = 0;
     OVPoint_<int> start, end;
-    bool isFound = false;
 };
 
 int MidY(const LVXOnedRowDecoder& row) { return (row.mStartPoint.y + row.mEndPoint.y) / 2; }
@@ -99,7 +98,8 @@ public:
         for (Reference* reference : {&mFirst, &mLast}) Complete(*reference);
     }
 
-    void FindOutline(OutlineRow& first, OutlineRow& last) const {
+    // False when no row is like the upper or the lower one.
+    bool FindOutline(OutlineRow& first, OutlineRow& last) const {
         int firstRow = INT_MAX, lastRow = INT_MIN;
         for (const OVRef<LVXOnedRowDecoder>& row : mDecoder.mScanRows) {
             if (!HasEnd(*row)) continue;
@@ -113,12 +113,14 @@ public:
                 Take(*row, first);
             }
         }
+        if (firstRow == INT_MAX || lastRow == INT_MIN) return false;
         const OV_LineSegmentEnhanced startSide(mFirst.start, mLast.start), endSide(mFirst.end, mLast.end);
         for (OutlineRow* row : {&first, &last}) {
             const OV_LineSegmentEnhanced line(row->start, row->end);
             row->startX = CrossingX(line, startSide, row->start);
             row->endX = CrossingX(line, endSide, row->end);
         }
+        return true;
     }
 
 private:
@@ -138,7 +140,6 @@ private:
         outline.midY = MidY(row);
         outline.start = row.mStartPoint;
         outline.end = row.mEndPoint;
-        outline.isFound = true;
     }
 
     static bool IsSimilar(const ElementPattern& pattern, const Reference& reference) {
@@ -253,11 +254,35 @@ public:
           mRefine(refine) {}
 
     OVQuadPoints Find() {
-        if (mRefine) {
-            ReferenceRows(mDecoder, mLimits, mReversed).FindOutline(mFirst, mLast);
+        if (IsCodeAreaSymbol()) {
+            const bool beginsAtTop = mAreaEdges[0].GetStartPoint().x < mAreaEdges[0].GetEndPoint().x;
+            for (int i = 0; i < 4; ++i) mEdges[i] = mAreaEdges[beginsAtTop ? i : (i + 2) % 4];
         } else {
-            FindOutermostRows();
+            FindByRows();
         }
+        LeaveOutUnreadEnds();
+        return InReadingOrder(OV_Quad(mEdges).GetVertices(), mReversed);
+    }
+
+private:
+    // The code area's edges were measured on the bars themselves, the rows end anywhere between them. But the area may
+    // hold an add-on as well, a composite component or much paper.
+    bool IsCodeAreaSymbol() const {
+        constexpr double kLeastShare = 0.85;  // of the code area, that one row or another reaches
+        if (mRefine || mDecoder.mAddOnRange || (mDecoder.mBarcodeFormat & kAddOnFormats)) return false;
+        int first = INT_MAX, last = INT_MIN;
+        for (const OVRef<LVXOnedRowDecoder>& row : mDecoder.mScanRows) {
+            const auto [left, right] = std::minmax(row->mStartPoint.x, row->mEndPoint.x);
+            first = std::min(first, left);
+            last = std::max(last, right);
+        }
+        const double length = (mAreaEdges[0].GetRealLength() + mAreaEdges[2].GetRealLength()) / 2;
+        return static_cast<double>(last) - first >= kLeastShare * length;
+    }
+
+    void FindByRows() {
+        if (mRefine) mRefine = ReferenceRows(mDecoder, mLimits, mReversed).FindOutline(mFirst, mLast);
+        if (!mRefine) FindOutermostRows();
         for (OutlineRow* row : {&mFirst, &mLast}) {
             if (mReversed) std::swap(row->startX, row->endX);
         }
@@ -270,11 +295,8 @@ public:
         if ((mDecoder.mBarcodeFormat & kEanUpcFormats) || mRefine) mLimits.Tighten();
         if (!mRefine && GetSpread() < static_cast<int>(GetSideLength())) SnapToCodeArea();
         if (mEdges[0].GetMidPoint().y == mEdges[2].GetMidPoint().y) mEdges = mAreaEdges;
-        LeaveOutUnreadEnds();
-        return InReadingOrder(OV_Quad(mEdges).GetVertices(), mReversed);
     }
 
-private:
     void FindOutermostRows() {
         const int addOnWidth = MeasureAddOnWidth(mDecoder), lastColumn = mDecoder.mBinaryImage->GetCols() - 1;
         const auto take = [&](const LVXOnedRowDecoder& row, OutlineRow& outline) {

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <random>
 #include <string>
 #include <vector>
@@ -57,6 +58,32 @@ TEST(ResultCorners, OutlineIsTheSameByBothRoads) {
             EXPECT_LT(passed.GetLargestDistance(corners), refine ? 20 : 8) << refine << " " << degrees;
         }
     }
+}
+
+// A blot over one end of the outermost rows says nothing about where the code ends.
+TEST(ResultCorners, DamagedRowsDontMoveTheCorners) {
+    for (bool reversed : {false, true}) {
+        PassedZone passed(kCode128, BF_CODE_128, 0);
+        for (const OVRef<LVXOnedRowDecoder>& row : passed.decoder->mScanRows) row->mEndPoint.x -= 60;
+        OVQuadPoints corners{};
+        passed.decoder->LocateResultCorners(corners, 100, reversed, false);
+        const OVQuadPoints inOrder = InReadingOrder(corners, reversed);
+        EXPECT_LT(passed.GetLargestDistance(inOrder), 4) << reversed;
+    }
+}
+
+TEST(ResultCorners, UnreadableRowsDontMoveTheRefinedOutline) {
+    PassedZone passed(kCode128, BF_CODE_128, 0);
+    const LVXOnedDecoderBase::Rows& rows = passed.decoder->mRows;
+    for (const OVRef<LVXOnedRowDecoder>& row : rows) row->mSupporting = false;
+    LVXOnedRowDecoder& top = **std::min_element(
+        rows.begin(), rows.end(), [](const auto& a, const auto& b) { return a->mRowNumber < b->mRowNumber; });
+    top.mElements.resize(3);
+    top.mStartUnit = top.mStopUnit = -1;
+    top.mStopConfirmed = false;
+    OVQuadPoints corners{};
+    passed.decoder->LocateResultCorners(corners, 100, false, true);
+    EXPECT_LT(passed.GetLargestDistance(corners), 20);
 }
 
 TEST(ResultCorners, OwnPatternsTakeTheCodeArea) {

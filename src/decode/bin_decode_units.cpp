@@ -209,9 +209,7 @@ bool BinUnits::HasEvidence(uint64_t format) const {
         best = std::max(best, BetterConfidence(record));
         if (IsEvidenceFor(record, format)) own = BetterConfidence(record);
     }
-    if (own >= std::max(1, MathUtils::truncate(best * kLeastShareOfBest))) return true;
-    const auto* specification = FindUnitFormatSpecification(format, *mode.wrapper.formatSpecifications);
-    return specification && specification->enableAddOnCode > 0;
+    return format == kAddOnFormats || own >= std::max(1, MathUtils::truncate(best * kLeastShareOfBest));
 }
 
 void BinUnits::SetBin(MultiThreadUnit& unit) const {

@@ -104,7 +104,6 @@ private:
 
     // Each mode works on a zone of its own and hands these on.
     CodeAreaGroupInfo dataBar;
-    LinearRelay relay;
     std::vector<FormatDecodeStat> linearDecodeRecords;
 };
 
@@ -129,7 +128,7 @@ bool DeblurModeLoop::Run() {
         const int mode = modes[i].GetMode();
         if (mode == DM_SKIP) continue;
         if (mode == DM_NEURAL_NETWORK) {
-            if (RunNetworkDeblurMode(wrapper, processor, timeLimit, relay, zoneFormats, models)) return false;
+            if (RunNetworkDeblurMode(wrapper, processor, timeLimit, zoneFormats, models)) return false;
             continue;
         }
         const Answer answer = RunMode(static_cast<int>(i), modes[i]);
@@ -240,7 +239,6 @@ DeblurModeLoop::Answer DeblurModeLoop::RunMode(int index, const DeblurModeSettin
     if (std::exchange(judgesFormats, false)) linearDecodeRecords = area.linearDecodeRecords;
     DecodeUnits(index, setting, picture);
     dataBar = area.dataBar;
-    relay = area.linearRelay;
     OVLog::m_instance.WriteTextLog(9, "try DeblurMode cost %d, modeId %d, threadUnits size %d",
                                    static_cast<int>(GetMilliseconds() - start), index, static_cast<int>(units.size()));
     if (mode == DM_THRESHOLD_BINARIZATION) isFirstThresholdMode = false;
@@ -254,7 +252,6 @@ void DeblurModeLoop::PrepareZone(int index, int mode, LVX_CodeArea& area) {
     if (index == 0 || (mode & kModesThatJudge)) judgesFormats = models.hasStatistics = true;
     area.linearDecodeRecords = linearDecodeRecords;
     area.dataBar = dataBar;
-    area.linearRelay = relay;
 }
 
 // Formats that a model reads are left to it, except in the modes that read most codes.
@@ -272,7 +269,6 @@ void DeblurModeLoop::CompleteUnit(MultiThreadUnit& unit, int modeIndex, int queu
     unit.dataMatrixDecodeInfos = &zone.dataMatrixDecodeInfos;
     unit.bestConfidence = &zone.bestConfidence;
     unit.decodedFormat = &zone.decodedFormat;
-    unit.linearRelay = picture.codeArea->linearRelay;
     unit.hints.deformationResisted = picture.codeArea->deformationResisted;
     unit.hints.contourImage = timeLimit;
     BinarizeDecodeUnitImage(unit.deblurMode, isFirstThresholdMode, unit, state);

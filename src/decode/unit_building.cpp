@@ -77,7 +77,8 @@ int LimitKeys(const PreparedMode& mode, int keys) {
 bool UpdateLinearFormats(const PreparedMode& mode, UnitBuildingState& state, uint64_t formats) {
     std::vector<FormatDecodeStat>& records = mode.codeArea.linearDecodeRecords;
     if (!mode.judgesFormats) {
-        std::erase_if(records, [formats](const FormatDecodeStat& record) { return !(record.format & formats); });
+        const uint64_t known = formats | kAddOnFormats;
+        std::erase_if(records, [known](const FormatDecodeStat& record) { return !(record.format & known); });
         return true;
     }
     const bool isPossible = JudgeOnedPossibleFormats(mode, state, formats);

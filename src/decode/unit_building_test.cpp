@@ -103,19 +103,20 @@ TEST(UnitBuilding, RelatedFormatsShareAUnit) {
 }
 
 TEST(UnitBuilding, EvidenceDecidesAgainstTheBestFormat) {
-    constexpr uint64_t kWanted = BF_CODE_128 | BF_CODE_93;
-    const auto hasCode93 = [](int confidence, int addOns, uint64_t wanted) {
-        Zone zone(BFG_LINEAR, {{BF_CODE_128, 10, 0}, {BF_CODE_93, confidence, confidence}});
-        zone.specification.enableAddOnCode = addOns;
+    constexpr uint64_t kWanted = BF_CODE_128 | BF_CODE_93 | BF_UPC_E;
+    const auto has = [](uint64_t format, int confidence, uint64_t wanted) {
+        Zone zone(BFG_LINEAR, {{BF_CODE_128, 10, 0}, {format, confidence, confidence}});
+        zone.specification.enableAddOnCode = 1;
         const Formats units = zone.FormatsOfOneBin(wanted);
-        return std::find(units.begin(), units.end(), Formats::value_type(BF_CODE_93, BF_CODE_93)) != units.end();
+        return std::find(units.begin(), units.end(), Formats::value_type(format, format)) != units.end();
     };
-    EXPECT_TRUE(hasCode93(3, 0, kWanted));
-    EXPECT_FALSE(hasCode93(2, 0, kWanted));
-    EXPECT_TRUE(hasCode93(2, 1, kWanted));
-    EXPECT_TRUE(hasCode93(2, 0, BF_CODE_93)) << "nothing else is looked for";
-    EXPECT_FALSE(hasCode93(-1, 0, BF_CODE_93));
-    EXPECT_FALSE(hasCode93(0, 0, BF_CODE_93));
+    for (uint64_t format : {BF_CODE_93, BF_UPC_E}) {
+        EXPECT_TRUE(has(format, 3, kWanted)) << format;
+        EXPECT_FALSE(has(format, 2, kWanted)) << format;
+    }
+    EXPECT_TRUE(has(BF_CODE_93, 2, BF_CODE_93)) << "nothing else is looked for";
+    EXPECT_FALSE(has(BF_CODE_93, -1, BF_CODE_93));
+    EXPECT_FALSE(has(BF_CODE_93, 0, BF_CODE_93));
 }
 
 TEST(UnitBuilding, ScanDirectionsFollowTheConfidences) {

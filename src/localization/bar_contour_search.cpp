@@ -2,6 +2,7 @@
 
 #include "localization/bar_block_group.h"
 #include "localization/broken_bar_rows.h"
+#include "localization/joined_bars.h"
 #include "localization/locators/one_d_contour_locator.h"
 #include "localization/locators/postal_contour_locator.h"
 #include "pipeline/localization_section_records.h"
@@ -10,7 +11,7 @@ namespace orvane::lvx {
 namespace {
 
 constexpr uint64_t kPostalFormats = 0x3F0000800000000, kFourStateFormats = 0x390000000000000;
-constexpr uint64_t kBarFormats = 0x75833BFFFF;
+constexpr uint64_t kBarFormats = 0x75833BFFFF, kLinearFormats = 0x75813207FF;
 
 class BarContourSearch {
 public:
@@ -31,6 +32,7 @@ public:
         }
         if (mContours.IsNeedExiting()) return;
         JoinBrokenRows(mAreas, *mContours.GetBinaryImage());
+        if (mContours.formatMask & kLinearFormats) LocateJoinedBars(mContours, mAreas);
         if (wantsPostal) {
             for (int i = 0; i < linearCount; ++i) {
                 if (IsFree(i) && LengthOf(i) >= kLeastPostalBar && LengthOf(i) < kLeastBar) SearchPostalFromBar(i);

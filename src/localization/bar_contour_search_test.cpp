@@ -69,15 +69,17 @@ TEST(BarContourSearch, BoundsEveryKindOfBarsWithinAModule) {
     }
 }
 
+constexpr int kBarPitch = 12;
+
 // Thin bars between wide ones come out frayed, like the columns of a stacked code.
-TEST(BarContourSearch, KeepsALinearCodeWithFrayedBarsWhole) {
-    constexpr int kBars = 24, kPitch = 12, kHeight = 120;
+Zones LocateFrayedBars(int count, uint64_t formats) {
+    constexpr int kHeight = 120;
     auto binary = MakeOVRefOfObject<OVMatrix>(300, 400, OVMatrix::k8U);
     for (int y = 0; y < 300; ++y) std::fill_n(binary->ptr(y), 400, uint8_t{0});
     OVContourImg contours(binary, INT_MAX, nullptr, 1);
-    contours.formatMask = kFormats;
-    for (int i = 0; i < kBars; ++i) {
-        const int x = 50 + i * kPitch;
+    contours.formatMask = formats;
+    for (int i = 0; i < count; ++i) {
+        const int x = 50 + i * kBarPitch;
         CodeConnBlock bar;
         bar.vertices = {{{x, 80}, {x + 5, 80}, {x + 5, 80 + kHeight}, {x, 80 + kHeight}}};
         bar.centre = {x + 2, 80 + kHeight / 2};
@@ -94,9 +96,23 @@ TEST(BarContourSearch, KeepsALinearCodeWithFrayedBarsWhole) {
     index->InsertBlocksToSpatialIndex(contours.linearPdf417Blocks, 1, nullptr);
     Zones zones;
     LocateLinearAndPostalByContours(contours, zones, index);
+    return zones;
+}
+
+TEST(BarContourSearch, KeepsALinearCodeWithFrayedBarsWhole) {
+    constexpr int kBars = 24;
+    const Zones zones = LocateFrayedBars(kBars, kFormats);
     ASSERT_EQ(zones.size(), 1u);
     EXPECT_TRUE(zones[0]->formats.HasAnyFormat(BFG_LINEAR));
-    EXPECT_NEAR(zones[0]->GetOrientationLength(), (kBars - 1) * kPitch, 8);
+    EXPECT_NEAR(zones[0]->GetOrientationLength(), (kBars - 1) * kBarPitch, 8);
+}
+
+TEST(BarContourSearch, FewFrayedBarsAreNoCodeThatNobodyWants) {
+    constexpr int kBars = 8;
+    EXPECT_EQ(LocateFrayedBars(kBars, BF_CODE_128).size(), 1u);
+    for (const auto& zone : LocateFrayedBars(kBars, BF_PDF417)) {
+        EXPECT_FALSE(zone->formats.HasAnyFormat(BFG_LINEAR | BFG_DATABAR));
+    }
 }
 
 // Noise lengthens the contours of large bars as the steps of MicroPDF417 do.

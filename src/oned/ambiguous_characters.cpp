@@ -3,15 +3,13 @@
 #include <optional>
 
 #include "oned/character_candidates.h"
+#include "oned/format_families.h"
 #include "oned/oned_decoder_base.h"
 #include "oned/sequence_reader.h"
 #include "oned/symbol_profile.h"
 
 namespace orvane::lvx {
 namespace {
-
-constexpr uint64_t kExpandedFormats = BF_GS1_DATABAR_EXPANDED | BF_GS1_DATABAR_EXPANDED_STACKED;
-constexpr int kFinderElements = 5;
 
 // EAN/UPC digits that ink spread turns into each other: 1 and 7, 2 and 8.
 struct Confusion {

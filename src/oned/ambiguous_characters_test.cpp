@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <string>
 #include <vector>
 
@@ -11,6 +12,8 @@ namespace {
 // A fragment decoder that accepts one combination of choices.
 class ChosenText : public LVXIFragmentDecoder {
 public:
+    static constexpr size_t kModuleCounts = 20;
+
     explicit ChosenText(std::vector<int> accepted) : mAccepted(std::move(accepted)) {}
     bool DecodeCharacterWindow(OnedFragmentContext&, const int*, const int*, bool&, bool&, int&, OnedUnit&,
                                OnedUnit*) const override {
@@ -23,8 +26,9 @@ public:
     void FillFragmentParams(OnedFragmentParams&, int, int) const override {}
     void SelectEndPatternRow(OnedFragmentContext&, OnedPattern&, bool) const override {}
     bool DecodeCharacters(LVXOnedDecoderBase* decoder, std::string& text, std::string&, const std::vector<int>& choices,
-                          std::vector<int>&, bool&, int&, int&) const override {
+                          std::vector<int>& moduleCounts, bool&, int&, int&) const override {
         ++mTries;
+        moduleCounts.resize(kModuleCounts);
         decoder->mBarcodeFormat = BF_CODE_93;  // as a text does that belongs to another format
         text = "text";
         return choices == mAccepted;
@@ -58,14 +62,15 @@ protected:
         ambiguities.clear();
         decoder.CollectUnitPatterns(maxCandidates, ambiguities, scratch);
     }
-    bool Decode(const LVXIFragmentDecoder& fragment) {
+    bool Decode(const LVXIFragmentDecoder& fragment, const LVXOnedDecoderBase::Edges& edges = {},
+                const LVXOnedDecoderBase::Elements& elements = {}) {
         decoder.mFragmentDecoder = &fragment;
         std::string text, rawText;
         std::vector<int> moduleCounts;
         int score = 100;
         bool flag = false;
-        return decoder.DecodeAmbiguousCharacters(ambiguities, text, rawText, moduleCounts, {}, maxCandidates, score,
-                                                 flag, false, {});
+        return decoder.DecodeAmbiguousCharacters(ambiguities, text, rawText, moduleCounts, edges, maxCandidates, score,
+                                                 flag, false, elements);
     }
 
     LVXOnedDecoderBase decoder;
@@ -126,6 +131,42 @@ TEST_F(UncertainSequence, CombinationsAreTriedUntilOneIsAccepted) {
         EXPECT_EQ(Decode(fragment), c.isRead) << c.name;
         EXPECT_EQ(fragment.mTries, c.tries) << c.name;
         EXPECT_EQ(decoder.mBarcodeFormat, c.isRead ? BF_CODE_93 : c.format) << c.name;
+    }
+}
+
+// Deblurred lines tell the module count of every element: a text may contradict a few of them, not more.
+TEST_F(UncertainSequence, ModuleCountsOfTheLineRefuseATextOfGoodsCodes) {
+    constexpr int kModules[] = {1, 2, 2, 2}, kDigits = 5;
+    struct Case {
+        const char* name;
+        int swapped, off;  // digits with a module on the wrong side of an edge, with an element that is no whole number
+        bool isRead;
+    };
+    for (const Case& c : std::vector<Case>{{"as counted", 0, 0, true},
+                                           {"three digits differ", 2, 1, true},
+                                           {"three digits have swapped modules", 3, 0, false},
+                                           {"four digits differ", 0, 4, false}}) {
+        decoder.Reset(false);
+        decoder.mUnitSequence.clear();
+        Add({});
+        decoder.mBarcodeFormat = BF_EAN_13;
+        LVXOnedDecoderBase::Elements elements(4 * kDigits);
+        for (int digit = 0; digit < kDigits; ++digit) {
+            OnedUnit& unit = decoder.mUnits[Add({{'1', 80}, {'7', 78}})];
+            for (OnedPattern& candidate : unit.mCandidates) {
+                std::copy_n(kModules, 4, candidate.mValues);
+                candidate.mFirstElement = 4 * digit;
+                candidate.mElementCount = 4;
+            }
+            for (int i = 0; i < 4; ++i) elements[4 * digit + i].finerLength = 10 * kModules[i];
+            if (digit < c.swapped) elements[4 * digit].finerLength = 20;
+            if (digit >= c.swapped && digit < c.swapped + c.off) elements[4 * digit].finerLength = 15;
+        }
+        Add({});
+        Collect();
+        const ChosenText fragment({0, 0, 0, 0, 0});
+        const LVXOnedDecoderBase::Edges edges(ChosenText::kModuleCounts);
+        EXPECT_EQ(Decode(fragment, edges, elements), c.isRead) << c.name;
     }
 }
 

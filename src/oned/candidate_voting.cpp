@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <iterator>
 
+#include "oned/format_families.h"
 #include "oned/fragment_context.h"
 #include "oned/oned_decoder.h"
 #include "oned/width_scoring.h"
@@ -10,9 +11,6 @@
 
 namespace orvane::lvx {
 namespace {
-
-constexpr uint64_t kExpandedFormats = BF_GS1_DATABAR_EXPANDED | BF_GS1_DATABAR_EXPANDED_STACKED;
-constexpr int kFinderElements = 5;
 
 bool IsVoted(const OnedUnit& unit, uint64_t format) {
     if (unit.mKind == OUK_GAP || unit.mKind == OUK_MIDDLE_GUARD || (unit.mKind & (OUK_START | OUK_STOP))) return false;
@@ -41,7 +39,7 @@ public:
     // A row may simply not have listed a character among its best ones.
     void ScoreOnOtherRows(OnedFragmentParams& params) {
         constexpr uint64_t kNotScoredByPattern =
-            BF_GS1_DATABAR | BF_CODE_11 | kAddOnFormats | BF_MATRIX_25 | BF_TELEPEN | BF_TELEPEN_NUMERIC;
+            BF_GS1_DATABAR | BF_CODE_11 | kAddOnFormats | BF_MATRIX_25 | kTelepenFormats;
         if (mFormat & kNotScoredByPattern) return;
         for (Voted& voted : mVoted) {
             const LVXOnedRowDecoder* seen = nullptr;
@@ -64,7 +62,7 @@ public:
     // character keeps the score of its own rows, unless more rows agree on another one.
     std::vector<OnedPattern> GetRanking() const {
         constexpr int kDivisorOfSingleRow = 3;
-        constexpr uint64_t kScoredByMatch = BF_CODE_11 | BF_MATRIX_25 | kAddOnFormats | BF_TELEPEN | BF_TELEPEN_NUMERIC;
+        constexpr uint64_t kScoredByMatch = BF_CODE_11 | BF_MATRIX_25 | kAddOnFormats | kTelepenFormats;
         int mostProposals = 1;
         for (const Voted& voted : mVoted) mostProposals = std::max(mostProposals, voted.proposals);
         std::vector<OnedPattern> ranking;

@@ -15,8 +15,6 @@ namespace {
 
 using Rows = LVXOnedDecoderBase::Rows;
 
-constexpr int kFinderElements = 5;
-
 // Where the rows of a code area lie across it.
 struct HeightSpan {
     explicit HeightSpan(const LVX_CodeArea& area) {

@@ -35,7 +35,7 @@ public:
     explicit DecodePasses(LVXOnedDecoderBase& decoder)
         : mDecoder(decoder), mFormat(decoder.mBarcodeFormat), mMayLackEnds(decoder.mNoStartStop) {}
 
-    OVRef<matrixcore::Result> Run(const unsigned directions[2], bool& isReversed) {
+    OVRef<matrixcore::Result> Run(const unsigned directions[2]) {
         const int rounds = mMayLackEnds ? 2 : 1;
         OVRef<matrixcore::Result> unsure;
         for (int round = 0; round < rounds; ++round) {
@@ -44,7 +44,7 @@ public:
                 if (directions[i] > 1) continue;
                 if (mDecoder.IsStopRequested()) break;
                 if (i == 1) RelaxThresholds(round);
-                isReversed = directions[i] == 1;
+                const bool isReversed = directions[i] == 1;
                 const OVRef<matrixcore::Result> result = RunPass(isReversed);
                 if (result && ((mFormat & kWithAddOnSearch) || IsSure(mDecoder, *result))) return result;
                 if (result) {
@@ -62,7 +62,7 @@ public:
     OVRef<matrixcore::Result> RunPass(bool isReversed) {
         mDecoder.Reset(false);
         ++mCount;
-        return mDecoder.mRelay.skipDecoding ? OVRef<matrixcore::Result>() : mDecoder.DecodePass(isReversed, false);
+        return mDecoder.DecodePass(isReversed, false);
     }
 
     int GetCount() const { return mCount; }
@@ -95,8 +95,7 @@ OVRef<matrixcore::Result> LVXOnedDecoderBase::Decode(const unsigned directions[2
     const bool hasAddOns = (mBarcodeFormat & kWithAddOnSearch) != 0;
     const bool isTwoDigits = (mBarcodeFormat & BF_TWO_DIGIT_ADD_ON) != 0;
     DecodePasses passes(*this);
-    bool isReversed = false;
-    OVRef<matrixcore::Result> result = passes.Run(directions, isReversed);
+    OVRef<matrixcore::Result> result = passes.Run(directions);
     if (!result && !hasAddOns) {
         OVLog::m_instance.WriteTextLog(9, "LVXOnedDecoderBase::Decode DecodeInnerCount %d, mBarcodeFormat %d",
                                        passes.GetCount(), static_cast<int>(mBarcodeFormat));
@@ -104,7 +103,7 @@ OVRef<matrixcore::Result> LVXOnedDecoderBase::Decode(const unsigned directions[2
     if (!hasAddOns) return result;
 
     const bool isMainRead = static_cast<bool>(result);
-    if (!isMainRead) isReversed = mRelay.firstX != -1 && mRelay.direction != 0;
+    bool isReversed = false;
     if (!FindAddOnRange(mAddOnRange, isReversed, isTwoDigits)) return result;
     if (!isMainRead) result = passes.RunPass(isReversed);  // the add-on may have been taken for a part of the symbol
     DecodeAndMergeAddOn(result, isReversed);

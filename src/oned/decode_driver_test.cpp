@@ -112,16 +112,22 @@ TEST(ScoreAdjustment, SmallModulesCost) {
         uint64_t format;
         float areaModule, widthSample;
         int score, adjusted;
+        float factor = 1;
+        bool isSharpened = false;
     };
     for (const Case& c : std::vector<Case>{
              {"well checked code", BF_CODE_128, 1.8f, 2.5f, 80, 80},
              {"clear modules", BF_CODE_39, 2.0f, 2.5f, 80, 80},
              {"small modules", BF_CODE_39, 1.8f, 2.5f, 80, 57},
              {"not measured", BF_CODE_39, 1.8f, -1, 90, 19},
+             {"checked text", BF_CODE_128, 1.8f, 2.5f, 70, 91, 1.3f},
+             {"no zone gains by a network", BF_CODE_128, 1.8f, 2.5f, 70, 70, 1.3f, true},
          }) {
         LVX_CodeArea area(100, 100);
         area.moduleSize = c.areaModule;
+        area.deblurredArea = c.isSharpened;
         LVXOnedDecoderBase decoder(&area);
+        decoder.mConfidenceFactor = c.factor;
         decoder.mBarcodeFormat = c.format;
         for (auto& group : decoder.mWidthSamples) group[4] = c.widthSample;
         int score = c.score;

@@ -13,8 +13,6 @@ namespace {
 
 using Elements = LVXIFragmentDecoder::Elements;
 
-constexpr uint64_t kTelepenFormats = BF_TELEPEN | BF_TELEPEN_NUMERIC;
-
 int NearestInt(double value) { return static_cast<int>(std::lround(value)); }
 
 // The widths of an end region without ink spread. Elements that are nothing but spread are left out.

@@ -3,29 +3,22 @@
 #include <cstdlib>
 #include <iterator>
 
+#include "oned/element_structure.h"
 #include "oned/end_records.h"
 #include "oned/fine_units.h"
+#include "oned/format_families.h"
 #include "oned/fragment_context.h"
 #include "oned/oned_decoder_base.h"
 
 namespace orvane::lvx {
 namespace {
 
-constexpr uint64_t kTelepenFormats = BF_TELEPEN | BF_TELEPEN_NUMERIC;
-constexpr uint64_t kExpandedFormats = BF_GS1_DATABAR_EXPANDED | BF_GS1_DATABAR_EXPANDED_STACKED;
-
-int FineEnd(const SegmentInfo& element) { return element.finerStart + element.finerLength; }
-
-// Elements of a character with the gap behind it; -1 = no fixed number.
-int ElementsPerCharacter(uint64_t format, int cycle) {
-    if (format == BF_CODE_39 || format == BF_ITF || format == BF_INDUSTRIAL_25) return 10;
-    if (format & kEanUpcFormats) return 4;
-    if (format == BF_CODE_128 || format == BF_CODE_93 || format == BF_CODE_11 || format == BF_MATRIX_25) return 6;
-    if (format == kAddOnFormats) return 6;
-    if (format == BF_CODABAR || format == BF_MSI_CODE) return 8;
-    if (format == BF_GS1_DATABAR_LIMITED) return 14;
-    if (format & BF_GS1_DATABAR) return cycle == 0 ? 5 : 8;
-    return -1;
+// Elements that a unit of the format covers; -1 = no fixed number.
+int CountUnitElements(uint64_t format, int cycle) {
+    constexpr int kAddOnDigitWithSeparator = 6, kFinder = 5, kDataCharacter = 8;
+    if (format == kAddOnFormats) return kAddOnDigitWithSeparator;
+    if (format & BF_GS1_DATABAR & ~BF_GS1_DATABAR_LIMITED) return cycle == 0 ? kFinder : kDataCharacter;
+    return CountCharacterElements(format);
 }
 
 bool ShareSymbolValue(const OnedUnit& a, const OnedUnit& b) {
@@ -104,7 +97,7 @@ private:
     }
 
     bool FindCharacter() {
-        const int count = ElementsPerCharacter(mDecoder.mBarcodeFormat, mEnd.cycle);
+        const int count = CountUnitElements(mDecoder.mBarcodeFormat, mEnd.cycle);
         const int quarter = static_cast<int>(0.25 * GetSpan());
         const int first = FindFirstElement(quarter), last = first + count - 1;
         if (first < 0 || last <= first || last > mRow.mSpanLast ||
@@ -170,7 +163,7 @@ private:
         const bool isSecondHalf = (format & kEanUpcAFormats) && !(mWanted.mKind & OUK_MARKED_RUN);
         OnedFragmentParams& params = mDecoder.mFragmentParams[isSecondHalf ? 1 : 0];
         if (format & (BF_GS1_DATABAR | BF_MSI_CODE)) {
-            params.elementsPerPattern = ElementsPerCharacter(format, format & kExpandedFormats ? mEnd.cycle : -1);
+            params.elementsPerPattern = CountUnitElements(format, format & kExpandedFormats ? mEnd.cycle : -1);
         }
         OnedMatchOptions options = MakeCharacterOptions(mRow);
         OnedFragmentContext context = MakeFragmentContext(mRow, params, options);
@@ -200,7 +193,7 @@ void LVXOnedDecoderBase::LinkMemberUnit(int confirmedUnit, std::pair<int, int> r
 
     const int first = member.mFirstElement, last = member.mLastElement;
     if (first < 0 || first > last || last >= static_cast<int>(row.mElements.size())) return;
-    const int fineFirst = confirmed.mFirstElement, fineLast = confirmed.mLastElement, fineSpan = fineLast - fineFirst;
+    const int fineFirst = confirmed.mFirstElement, fineSpan = confirmed.mLastElement - fineFirst;
     SegmentInfo &firstElement = row.mElements[first], &lastElement = row.mElements[last];
     const int firstPixel = firstElement.startOffset;
     const int pixels = lastElement.startOffset + lastElement.length - firstPixel;
@@ -213,7 +206,7 @@ void LVXOnedDecoderBase::LinkMemberUnit(int confirmedUnit, std::pair<int, int> r
             }
             break;
         case 0:
-            firstElement.finerStart = fineLast - ScaleRounded(pixels, fineSpan, pixels);
+            firstElement.finerStart = fineFirst;
             firstElement.finerLength = ScaleRounded(firstElement.length, fineSpan, pixels);
             break;
         case 1:

@@ -2,6 +2,8 @@
 
 #include <cstdint>
 
+#include "platform/imaging/probe_line.h"
+
 // Positions and lengths on a scan row in ten-thousandths of its reference length.
 namespace orvane::lvx {
 
@@ -13,5 +15,7 @@ inline int ScaleRounded(int64_t value, int64_t numerator, int64_t denominator) {
 }
 
 inline int ToFine(int pixels, int rowPixels) { return ScaleRounded(pixels, 10000, rowPixels); }
+
+inline int FineEnd(const SegmentInfo& element) { return element.finerStart + element.finerLength; }
 
 }  // namespace orvane::lvx

@@ -58,15 +58,17 @@ private:
                mDecoder.mUnits[startUnit].mCandidates[0].mFirstElement;
     }
 
-    // UPC-E begins and ends like the other EAN and UPC codes; the number of elements between tells them apart, alone
-    // and with an add-on of two or five digits.
+    // UPC-E begins and ends like the other EAN and UPC codes; the number of elements between tells them apart.
     bool HasSpanOfOther(int span) const {
-        constexpr std::array kUpcESpans = {32, 46, 64}, kEan8Spans = {42, 56, 74}, kEan13Spans = {58, 72, 90};
-        const auto isOneOf = [span](const std::array<int, 3>& spans) {
-            return std::find(spans.begin(), spans.end(), span) != spans.end();
-        };
-        if (mFormat == BF_UPC_E) return isOneOf(kEan8Spans) || isOneOf(kEan13Spans);
-        return (mFormat & kEanUpcAFormats) && isOneOf(kUpcESpans);
+        constexpr int kUpcESpan = 32, kEan8Span = 42, kEan13Span = 58;
+        if (mFormat == BF_UPC_E) return IsSpanOf(kEan8Span, span) || IsSpanOf(kEan13Span, span);
+        return (mFormat & kEanUpcAFormats) && IsSpanOf(kUpcESpan, span);
+    }
+
+    // Alone or with an add-on of two or five digits, whose last digit may end like a guard or begin like one.
+    static bool IsSpanOf(int code, int span) {
+        constexpr std::array kAddOnSpans = {0, 12, 14, 30, 32};
+        return std::find(kAddOnSpans.begin(), kAddOnSpans.end(), span - code) != kAddOnSpans.end();
     }
 
     // The start pattern of MSI is one wide bar and one narrow space, which many rows begin with.
@@ -157,16 +159,15 @@ int LVXOnedMultiFormatDecoder::ScoreExpandedOnRows(FormatDecodeStat& entry, floa
         if (stop != -1) stops.push_back(stop);
     }
     const int rows = CountExpectedRows();
-    bool isStartMixed = false, isStopMixed = false;
-    int startAgreement = ScoreAuxValueAgreement(starts, isStartMixed, rows);
-    const int stopAgreement = ScoreAuxValueAgreement(stops, isStopMixed, rows);
+    bool isAgreed = false;  // at either end
+    int startAgreement = ScoreAuxValueAgreement(starts, isAgreed, rows);
+    const int stopAgreement = ScoreAuxValueAgreement(stops, isAgreed, rows);
 
     const bool isLikely = starts.size() >= kManyStarts || std::any_of(starts.begin(), starts.end(), [this](int unit) {
                               return mUnits[unit].mCandidates[0].mAuxValue == 0;
                           });
     if (!isLikely) startAgreement = 0;
-    const bool isMixed = isStartMixed || isStopMixed;
-    entry.agreementMarks[reversed ? 1 : 0] = isLikely ? (isMixed ? 20 : 10) : (isMixed ? 0 : -10);
+    entry.agreementMarks[reversed ? 1 : 0] = isLikely ? (isAgreed ? 20 : 10) : (isAgreed ? 0 : -10);
     const int confidence = std::min(static_cast<int>((startAgreement + stopAgreement) * weight) / 2, kMost);
     entry.confidences[reversed ? 1 : 0] = confidence;
     return confidence;

@@ -5,7 +5,7 @@
 #include <cmath>
 #include <opencv2/imgproc.hpp>
 
-#include "oned/ean_upc_modules.h"
+#include "oned/goods_row.h"
 #include "platform/imaging/ov_transform.h"
 #include "settings/barcode_format.h"
 #include "testing/picture_matrix.h"
@@ -29,15 +29,37 @@ constexpr Code kCodes[] = {
     {BF_UPC_E, "37", "1123456", "11234562"},
 };
 
-TEST(EanUpcModules, AreThoseThatThePrinterDraws) {
-    for (const Code& code : kCodes) {
-        const cv::Mat row = testing::DrawSymbol({code.symbology, code.data, kFlat}).modules.row(5);
-        const std::vector<uint8_t> modules = MakeEanUpcModules(code.format, code.text);
-        ASSERT_EQ(static_cast<int>(modules.size()), row.cols) << code.text;
-        for (int x = 0; x < row.cols; ++x) ASSERT_EQ(modules[x], row.at<uint8_t>(x) < 128) << code.text << " " << x;
+// Edges of a printed row, pixels wide modules, with bars wider than their modules by as much.
+std::vector<float> FindEdges(const cv::Mat& row, float growth) {
+    std::vector<float> edges;
+    for (int x = 0; x <= row.cols; ++x) {
+        const bool isBar = x < row.cols && row.at<uint8_t>(x)<128, wasBar = x> 0 && row.at<uint8_t>(x - 1) < 128;
+        if (isBar != wasBar) edges.push_back(static_cast<float>(x) + (isBar ? -growth : growth) / 2);
     }
-    EXPECT_TRUE(MakeEanUpcModules(BF_EAN_13, "59012341234").empty());
-    EXPECT_TRUE(MakeEanUpcModules(BF_EAN_8, "9638507x").empty());
+    return edges;
+}
+
+TEST(GoodsRow, SaysWhatThePrinterWasToldOrNothing) {
+    for (const Code& code : kCodes) {
+        for (const std::string addOn : {"", "07", "52495"}) {
+            const std::string data = code.data + (addOn.empty() ? "" : "+" + addOn);
+            const cv::Mat modules = testing::DrawSymbol({code.symbology, data, kFlat}).modules;
+            const cv::Mat row = modules.row(modules.rows - 5);
+            for (float growth : {-0.3f, 0.0f, 0.3f}) {
+                const GoodsRow read = ReadGoodsRow(code.format, FindEdges(row, growth));
+                EXPECT_EQ(read.text, code.text) << data << " " << growth;
+                EXPECT_EQ(read.addOn, addOn) << data << " " << growth;
+            }
+            cv::Mat scratched = row.clone();  // through a digit of the code, then through one of the add-on
+            scratched.at<uint8_t>(12) = static_cast<uint8_t>(255 - scratched.at<uint8_t>(12));
+            EXPECT_EQ(ReadGoodsRow(code.format, FindEdges(scratched, 0)).text, "") << data;
+            if (addOn.empty()) continue;
+            scratched = row.clone();
+            uint8_t& last = scratched.at<uint8_t>(row.cols - 3);
+            last = static_cast<uint8_t>(255 - last);
+            EXPECT_EQ(ReadGoodsRow(code.format, FindEdges(scratched, 0)).addOn, "") << data;
+        }
+    }
 }
 
 // The located place: the printed code's own corners, each moved by some modules.
@@ -82,30 +104,37 @@ TEST(GoodsCodeView, ReadsTheAddOnBesideThePlaceOfItsCode) {
         if (sight.isBlotted) cv::circle(symbol.modules, {125, 30}, 6, 0, cv::FILLED);
         const testing::SymbolPicture picture = testing::MakePicture(symbol, sight.look, random);
         const auto view = ViewGoodsCode(*testing::ToMatrix(picture.image), *OVTransform::GetIdentityMatrix(),
-                                        MakeQuad(picture, sight.lengthShare, 1), BF_EAN_13, "5901234123457", true);
+                                        MakeQuad(picture, sight.lengthShare, 1), BF_EAN_13);
         ASSERT_TRUE(view) << sight.name;
+        EXPECT_EQ(view->text, "5901234123457") << sight.name;
         EXPECT_EQ(view->addOnText, sight.addOn) << sight.name;
-        EXPECT_EQ(view->digits, GoodsCodeView::Digits::kConfirmed) << sight.name;
         const double end = cv::norm(picture.corners[2] - cv::Point2f(static_cast<float>(view->addOnCorners[2].x),
                                                                      static_cast<float>(view->addOnCorners[2].y)));
         EXPECT_LE(end, 2 * picture.modulePixels) << sight.name;
     }
 }
 
-TEST(GoodsCodeView, TellsAMisreadCodeAndInventsNoAddOn) {
+struct Light {
+    const char* name;
+    double shade;  // of what is left behind a hard shadow's edge
+    bool isInverted;
+};
+
+TEST(GoodsCodeView, ReadsCodesInAnyLightAndInventsNoAddOn) {
     std::mt19937 random(testing::TestSeed(1));
-    const testing::SymbolPicture picture =
-        testing::MakePicture(testing::DrawSymbol({"37", "0816625", kFlat}), MakeLook(5, 278, 0.4, 0), random);
-    const auto look = [&picture](const char* text) {
-        return ViewGoodsCode(*testing::ToMatrix(picture.image), *OVTransform::GetIdentityMatrix(),
-                             MakeQuad(picture, 1, 0), BF_UPC_E, text, true);
-    };
-    const auto right = look("08166258");
-    ASSERT_TRUE(right);
-    EXPECT_EQ(right->digits, GoodsCodeView::Digits::kConfirmed);
-    EXPECT_EQ(right->addOnText, "");
-    const auto wrong = look("08160214");
-    EXPECT_TRUE(!wrong || wrong->digits == GoodsCodeView::Digits::kOthers);
+    for (const Light& light :
+         std::vector<Light>{{"even", 1, false}, {"half shadow", 0.45, false}, {"inverted", 1, true}}) {
+        testing::SymbolPicture picture =
+            testing::MakePicture(testing::DrawSymbol({"37", "0816625", kFlat}), MakeLook(5, 278, 0.4, 0), random);
+        cv::Mat half = picture.image.rowRange(0, picture.image.rows / 2);
+        half.convertTo(half, -1, light.shade);
+        if (light.isInverted) cv::bitwise_not(picture.image, picture.image);
+        const auto view = ViewGoodsCode(*testing::ToMatrix(picture.image), *OVTransform::GetIdentityMatrix(),
+                                        MakeQuad(picture, 1, 0), BF_UPC_E);
+        ASSERT_TRUE(view) << light.name;
+        EXPECT_EQ(view->text, "08166258") << light.name;
+        EXPECT_EQ(view->addOnText, "") << light.name;
+    }
 }
 
 }  // namespace

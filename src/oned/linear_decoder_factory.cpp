@@ -22,8 +22,8 @@ OVRef<LVXOnedDecoderBase> MakeDecoder(uint64_t formats, LVX_CodeArea* codeArea) 
 void CreateOnedDecoderAndDecode(OVRef<matrixcore::Result>& out,
                                 const std::vector<LVX_BarcodeFormatSpecification*>* specifications,
                                 LVX_CodeArea* codeArea, OVMatrix* binaryImage, bool noStartStop,
-                                CodeAreaGroupInfo& progress, LinearRelay& relay, int unitTag, int initialScore,
-                                unsigned tryCount, const unsigned directions[2], DecodeHints* hints) {
+                                CodeAreaGroupInfo& progress, int unitTag, int initialScore, unsigned tryCount,
+                                const unsigned directions[2], DecodeHints* hints) {
     constexpr unsigned kStrictTries = 2;
     out.Reset();
     if (!codeArea || !hints || !directions) return;
@@ -35,13 +35,11 @@ void CreateOnedDecoderAndDecode(OVRef<matrixcore::Result>& out,
     decoder->mGroupInfo.bestScore = initialScore;
     decoder->mHints = hints;
     decoder->mBarcodeFormat = hints->formats;
-    decoder->mRelay = relay;
     if (hints->formats == BF_NONSTANDARD_BARCODE) decoder->SetupNonstandardBarcode();
     decoder->mFragmentDecoder = SelectFragmentDecoder(decoder->mBarcodeFormat);
 
     out = decoder->Decode(directions, tryCount <= kStrictTries ? 1.0f : 0.5f);
     if (decoder->mGroupInfo.bestScore > progress.bestScore) progress = decoder->mGroupInfo;
-    relay = decoder->mRelay;
 }
 
 }  // namespace orvane::lvx

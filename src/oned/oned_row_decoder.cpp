@@ -6,7 +6,9 @@
 #include <cstdlib>
 
 #include "main/lvx_barcodezoneformatdetection/narrow_runs.h"
+#include "oned/end_records.h"
 #include "oned/fine_units.h"
+#include "oned/format_families.h"
 #include "oned/oned_decoder_base.h"
 #include "oned/unit_list.h"
 
@@ -362,9 +364,7 @@ float LVXOnedRowDecoder::AverageSample(int column, int kind, bool toFine) const 
 }
 
 void LVXOnedRowDecoder::RescaleBesideEnd(int elementCount, int tag) {
-    constexpr int kNotSearched = -2;
-    if ((mFormat & (BF_TELEPEN | BF_TELEPEN_NUMERIC)) ||
-        (mEndStates[0] != kNotSearched && mEndStates[3] != kNotSearched)) {
+    if ((mFormat & kTelepenFormats) || (mEndStates[0] != kSettledEnd && mEndStates[3] != kSettledEnd)) {
         return;
     }
     const auto unitFor = [this](int end) -> const OnedUnit* {

@@ -57,7 +57,6 @@ private:
     int FinderOf(int unit) const { return mDecoder.mUnits[unit].mCandidates[0].mAuxValue; }
 
     void ReadFinders() {
-        constexpr int kFinderElements = 5;
         const std::vector<int>& sequence = mDecoder.mUnitSequence;
         if (sequence.size() == 3) {
             mFirstFinder = FinderOf(sequence[0]);
@@ -73,7 +72,9 @@ private:
         mLastFinder = FinderOf(*std::find_if(sequence.rbegin(), sequence.rend(), isFinder));
     }
 
-    bool HasBothEnds(const LVXOnedRowDecoder& row) const { return row.mStartUnit >= 0 && row.mStopUnit >= 0; }
+    bool HasBothEnds(const LVXOnedRowDecoder& row) const {
+        return row.mStartUnit >= 0 && row.mStopUnit >= 0 && !row.mUnitList.empty();
+    }
     bool HasFinders(const LVXOnedRowDecoder& row) const {
         return mAnyFinder || (FinderOf(row.mStartUnit) == mFirstFinder && FinderOf(row.mStopUnit) == mLastFinder);
     }

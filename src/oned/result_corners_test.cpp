@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <random>
 #include <string>
 #include <vector>
@@ -57,6 +58,36 @@ TEST(ResultCorners, OutlineIsTheSameByBothRoads) {
             EXPECT_LT(passed.GetLargestDistance(corners), refine ? 20 : 8) << refine << " " << degrees;
         }
     }
+}
+
+// Damage cuts zones short and hides the ends of rows, paper widens zones. The rows that were read whole tell the ends.
+TEST(ResultCorners, CodesEndWhereWholeRowsDo) {
+    for (int cutOff : {0, 100, -15}) {
+        for (bool reversed : {false, true}) {
+            PassedZone passed(kCode128, BF_CODE_128, 0);
+            for (const OVRef<LVXOnedRowDecoder>& row : passed.decoder->mScanRows) row->mEndPoint.x -= 60;
+            OVQuadPoints area = passed.zone->area.GetVertices(), corners{};
+            for (int i : {1, 2}) area[i].x -= cutOff;
+            passed.zone->area.SetVertices(area);
+            passed.zone->area.SetEdges();
+            passed.decoder->LocateResultCorners(corners, 100, reversed, false);
+            EXPECT_LT(passed.GetLargestDistance(InReadingOrder(corners, reversed)), 4) << cutOff << " " << reversed;
+        }
+    }
+}
+
+TEST(ResultCorners, UnreadableRowsDontMoveTheRefinedOutline) {
+    PassedZone passed(kCode128, BF_CODE_128, 0);
+    const LVXOnedDecoderBase::Rows& rows = passed.decoder->mRows;
+    for (const OVRef<LVXOnedRowDecoder>& row : rows) row->mSupporting = false;
+    LVXOnedRowDecoder& top = **std::min_element(
+        rows.begin(), rows.end(), [](const auto& a, const auto& b) { return a->mRowNumber < b->mRowNumber; });
+    top.mElements.resize(3);
+    top.mStartUnit = top.mStopUnit = -1;
+    top.mStopConfirmed = false;
+    OVQuadPoints corners{};
+    passed.decoder->LocateResultCorners(corners, 100, false, true);
+    EXPECT_LT(passed.GetLargestDistance(corners), 20);
 }
 
 TEST(ResultCorners, OwnPatternsTakeTheCodeArea) {

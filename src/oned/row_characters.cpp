@@ -66,12 +66,11 @@ bool LVXOnedRowDecoder::FindMiddle(int& first, int& last) const {
 // Five elements of one module, the first a space. Only a single match in the range is certain.
 bool LVXOnedRowDecoder::MatchMiddleGuard(int first, int last, OnedPattern& guard) {
     static constexpr int kGuardModules[] = {1, 1, 1, 1, 1};
-    constexpr int kGuardElements = 5;
     if (!(mFormat & kEanUpcAFormats)) return false;
     first = std::max(first, 0);
     last = std::min(last, static_cast<int>(mElements.size()) - 1);
     while (first <= last && mElements[first].colour != 0) ++first;
-    if (last - first + 1 < kGuardElements) return false;
+    if (last - first + 1 < kMiddleGuardElements) return false;
 
     OnedMatchOptions options = MakeCharacterOptions(*this);
     if (options.moduleWidth == 0) {
@@ -85,7 +84,7 @@ bool LVXOnedRowDecoder::MatchMiddleGuard(int first, int last, OnedPattern& guard
     }
     OnedPattern pattern;
     pattern.mWidthTable = kGuardModules;
-    pattern.mElementCount = kGuardElements;
+    pattern.mElementCount = kMiddleGuardElements;
     OnedFragmentContext context = MakeFragmentContext(*this, mDecoder->mFragmentParams[0], options);
     std::vector<OnedPattern> matches;
     LVXIFragmentDecoder::MatchPatternAt(context, widths.data(), static_cast<int>(widths.size()), 0, pattern, matches,
@@ -123,6 +122,9 @@ void LVXOnedRowDecoder::DecodeGapCharacter(int first, int last, std::vector<int>
     const LVX_CodeArea* area = mDecoder->GetCodeArea();
     const int modulePixels = area ? static_cast<int>(area->moduleSize) : 0;
     const int neededPixels = modulePixels * CharacterModules(mFormat);
+    // Behind a quiet zone or another character; only EAN/UPC digits before the middle guard begin with a space.
+    const int firstColour = (mFormat & kEanUpcFormats) && !afterMiddleGuard ? 0 : 255;
+    if (first < last && mElements[first].colour != firstColour) ++first;
     if (!mDecoder->mFragmentDecoder || neededPixels <= 0 || CountPixels(first, last) < neededPixels) return;
 
     int reach = first, pixels = mElements[first].length;
@@ -211,6 +213,7 @@ private:
         const OnedUnit& unit = mUnits[mRequest.unit];
         const int guard = mRow.mMiddleGuardUnit;
         const bool isBehindGuard = guard >= 0 && mUnits[guard].mLastElement < unit.mFirstElement;
+        // The digits of the first half are of either number set, which marks them (OUK_MARKED_RUN).
         return isBehindGuard || unit.mKind == OUK_STOP || unit.mKind == OUK_CHARACTER ||
                (unit.mKind == OUK_MIDDLE_GUARD && mIsForward) || GetPlace() > halfDigits + 1;
     }
@@ -233,10 +236,9 @@ private:
     }
 
     std::vector<int> ReadBeyondGuard(int lastDigit, bool isSecondHalf, int halfDigits) {
-        constexpr int kGuardElements = 5;
         const OnedUnit digit = mUnits[lastDigit];
-        const int guardFirst = mIsForward ? digit.mLastElement + 1 : digit.mFirstElement - kGuardElements;
-        const int guardLast = guardFirst + kGuardElements - 1;
+        const int guardFirst = mIsForward ? digit.mLastElement + 1 : digit.mFirstElement - kMiddleGuardElements;
+        const int guardLast = guardFirst + kMiddleGuardElements - 1;
         if (guardFirst <= mFirst || guardLast >= mLast) return {};
         const int known = mRow.mMiddleGuardUnit;
         if (known < 0 || mUnits[known].mFirstElement != guardFirst) {

@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <iterator>
 
+#include "oned/end_records.h"
 #include "oned/format_families.h"
 #include "oned/fragment_context.h"
 #include "oned/oned_decoder_base.h"
@@ -15,9 +16,6 @@ namespace {
 
 using Elements = LVXOnedRowDecoder::Elements;
 using Range = std::pair<int, int>;
-
-constexpr int kNotSearched = -2;
-constexpr uint64_t kExpandedFormats = BF_GS1_DATABAR_EXPANDED | BF_GS1_DATABAR_EXPANDED_STACKED;
 
 // Searches one row for its start and its stop unit.
 class EndSearch {
@@ -248,12 +246,12 @@ void LVXOnedRowDecoder::DecodeRowsFrom(int stage) {
     std::pair<int, int> ends{-1, -1};
     switch (stage) {
         case 1:
-            if (mStartUnit == -1 && mEndStates[0] == kNotSearched) {
+            if (mStartUnit == -1 && mEndStates[0] == kSettledEnd) {
                 DecodeRow(true, false, ends, fragment, 0, true, true, nullptr, false, kModuleUnit);
             }
             break;
         case 2:
-            if (mStopUnit == -1 && mEndStates[3] == kNotSearched) {
+            if (mStopUnit == -1 && mEndStates[3] == kSettledEnd) {
                 DecodeRow(false, true, ends, fragment, 0, true, true, nullptr, false, kModuleUnit);
             }
             break;

@@ -199,6 +199,33 @@ TEST_F(WidthRow, StagesSearchOnce) {
     EXPECT_EQ(row->mUnitList.size(), 4u);
 }
 
+TEST_F(WidthRow, GapsAreReadCharacterByCharacter) {
+    Build(BF_CODE_39, Join({kStart39, kA39, kA39, kStop39}));
+    LVX_CodeArea area(static_cast<int>(row->mElements.size()), 10);
+    area.moduleSize = 1;
+    decoder.mCodeArea = &area;
+    for (int stage : {1, 2, 4, 4}) row->DecodeRowsFrom(stage);
+    ASSERT_EQ(row->mUnitList.size(), 4u);
+    for (int i : {1, 2}) EXPECT_EQ(decoder.mUnits[row->mUnitList[i]].mCandidates[0].mSymbolValue, 10);
+}
+
+TEST_F(WidthRow, EanDigitsAreReadOnFromAnyOfThem) {
+    const std::vector<int> guard{1, 1, 1}, middle{1, 1, 1, 1, 1}, one{2, 2, 2, 1}, two{2, 1, 2, 2};
+    const std::vector<int> half = Join({one, two, one, two, one, two});
+    Build(BF_EAN_13, Join({guard, half, middle, half, guard}));
+    decoder.mUseAltImage = true;
+    row->DecodeRowsFrom(1);
+    row->DecodeRowsFrom(2);
+    ASSERT_GE(row->mStartUnit, 0);
+    const SegmentInfo& lastOfFirstDigit = row->mElements[6];
+    const int end = lastOfFirstDigit.finerStart + lastOfFirstDigit.finerLength / 2;
+    row->DecodeRunBesideUnit({row->mStartUnit, 1, end, -1}, true);
+    const int digit = row->mUnitList[1];
+    EXPECT_EQ(decoder.mUnits[digit].mLastElement, 6);
+    EXPECT_EQ(row->DecodeRunBesideUnit({digit, 1, -1, -1}, true), 11);
+    EXPECT_EQ(row->mUnitList.size(), 15u);
+}
+
 TEST(RowEnds, LieOnTheLineThroughOtherRows) {
     LVXOnedDecoderBase decoder;
     LVXOnedRowDecoder above(&decoder, 100, 10, 500, 10, {}), below(&decoder, 110, 30, 520, 30, {});
@@ -232,6 +259,44 @@ TEST(UnitSequence, IsCompleteWithoutGaps) {
             decoder.mUnitSequence.push_back(index);
         }
         EXPECT_EQ(decoder.IsSequenceComplete(), c.isComplete) << c.name;
+    }
+}
+
+TEST(UnitSequence, WidthsMustFitTheModules) {
+    struct Unit {
+        int kind, first, last, module = 0;
+    };
+    struct Case {
+        const char* name;
+        uint64_t format;
+        std::vector<Unit> units;
+        bool isPlausible;
+    };
+    for (const Case& c : std::vector<Case>{
+             {"digits", BF_EAN_13, {{2, 0, 299}, {1, 300, 999}, {1, 1000, 1499}}, true},
+             {"digit much wider than its neighbour", BF_EAN_13, {{2, 0, 299}, {1, 300, 1099}, {1, 1100, 1599}}, false},
+             {"wide start guard", BF_EAN_13, {{2, 0, 600}, {1, 601, 1300}}, false},
+             {"wide middle guard", BF_EAN_13, {{1, 0, 699}, {8, 700, 1600}, {1, 1601, 2300}}, false},
+             {"wide stop guard", BF_EAN_8, {{1, 0, 699}, {4, 700, 1300}}, false},
+             {"end guard of UPC-E is longer", BF_UPC_E, {{1, 0, 699}, {4, 700, 1300}}, true},
+             {"modules that grow", BF_CODE_128, {{2, 0, 999, 100}, {4, 9000, 10000, 130}}, true},
+             {"modules that shrink", BF_CODE_128, {{2, 0, 999, 140}, {4, 9000, 10000, 100}}, false},
+             {"MSI start as wide as a character", BF_MSI_CODE, {{2, 0, 500}, {1, 501, 1501}}, false},
+         }) {
+        LVXOnedDecoderBase decoder;
+        decoder.mBarcodeFormat = c.format;
+        decoder.mScanLength = 400;
+        decoder.mWidthSamples[0][0] = 4;  // 100 fine units
+        for (const Unit& given : c.units) {
+            int index = -1;
+            OnedUnit& unit = decoder.NewUnit(index);
+            unit.mKind = given.kind;
+            unit.mFirstElement = given.first;
+            unit.mLastElement = given.last;
+            unit.mCandidates[0].mAuxFlags = given.module;
+            decoder.mUnitSequence.push_back(index);
+        }
+        EXPECT_EQ(decoder.IsUnitSequencePlausible(), c.isPlausible) << c.name;
     }
 }
 

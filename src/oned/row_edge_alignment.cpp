@@ -6,6 +6,7 @@
 #include <numeric>
 
 #include "oned/element_structure.h"
+#include "oned/row_ends.h"
 #include "platform/base/ovstatisticalindicator.h"
 
 namespace orvane::lvx {
@@ -16,7 +17,6 @@ using RowGroup = LVXOnedDecoderBase::RowGroup;
 const OVPoint_<int>& ProbePoint(const LVXOnedRowDecoder& row, int side) {
     return side == 0 ? row.mStartPoint : row.mEndPoint;
 }
-bool& EdgeMark(LVXOnedRowDecoder& row, int side) { return side == 0 ? row.mStartConfirmed : row.mStopConfirmed; }
 
 int MeanEdge(const RowGroup& group, int OVPoint_<int>::*coordinate, int side) {
     int64_t sum = 0;
@@ -101,7 +101,7 @@ bool LVXOnedDecoderBase::GroupRowsByEdgePeaks(int side, bool reversed, std::vect
     std::vector<int> edges(mBinaryImage->GetCols());
     for (const OVRef<LVXOnedRowDecoder>& row : mScanRows) {
         const int x = ProbePoint(*row, side).x;
-        if (EdgeMark(*row, side) && x >= 0 && x < static_cast<int>(edges.size())) ++edges[x];
+        if (EndMark(*row, side) && x >= 0 && x < static_cast<int>(edges.size())) ++edges[x];
     }
     OVStatisticalIndicator indicator(edges.data(), static_cast<int>(edges.size()), reach, true, false, true);
     indicator.CalcPeaksOrValleys(-1, kLeastDistance, kByWindow);
@@ -205,38 +205,11 @@ void LVXOnedDecoderBase::GroupRowsByChaining(int side, bool reversed, std::vecto
     }
 }
 
-namespace {
-
-// Two marked rows from which the edge on the row follows: the nearest above and below, or two on the same side.
-struct References {
-    const LVXOnedRowDecoder *first = nullptr, *second = nullptr;
-};
-
-References FindReferences(const LVXOnedDecoderBase::Rows& rows, const LVXOnedRowDecoder& row, int side) {
-    const int own = static_cast<int>(
-        std::find_if(rows.begin(), rows.end(),
-                     [&row](const OVRef<LVXOnedRowDecoder>& other) { return other->mRowNumber == row.mRowNumber; }) -
-        rows.begin());
-    const auto collect = [&](int step) {
-        std::vector<const LVXOnedRowDecoder*> marked;
-        for (int i = own + step; i >= 0 && i < static_cast<int>(rows.size()) && marked.size() < 2; i += step) {
-            if (EdgeMark(*rows[i], side)) marked.push_back(rows[i].get());
-        }
-        return marked;
-    };
-    const auto above = collect(-1), below = collect(1);
-    if (!above.empty() && !below.empty()) return {above[0], below[0]};
-    const auto& only = above.empty() ? below : above;
-    return only.size() == 2 ? References{only[0], only[1]} : References{};
-}
-
-}  // namespace
-
 void LVXOnedDecoderBase::RealignRowsToGroupEdge(const RowGroup& group, int side, bool reversed) {
     constexpr float kSmallModule = 3;
     if (group.empty()) return;
-    for (const OVRef<LVXOnedRowDecoder>& row : mScanRows) EdgeMark(*row, side) = false;
-    for (const RowGroupEntry& entry : group) EdgeMark(*entry.row, side) = true;
+    for (const OVRef<LVXOnedRowDecoder>& row : mScanRows) EndMark(*row, side) = false;
+    for (const RowGroupEntry& entry : group) EndMark(*entry.row, side) = true;
 
     const float module = GetAverageWidthSample(-1);
     const bool isSmall = module <= kSmallModule;
@@ -249,13 +222,13 @@ void LVXOnedDecoderBase::RealignRowsToGroupEdge(const RowGroup& group, int side,
     };
     Rows rows;
     std::copy_if(mScanRows.begin(), mScanRows.end(), std::back_inserter(rows),
-                 [side](const OVRef<LVXOnedRowDecoder>& row) { return !EdgeMark(*row, side); });
+                 [side](const OVRef<LVXOnedRowDecoder>& row) { return !EndMark(*row, side); });
     std::stable_sort(rows.begin(), rows.end(),
                      [&](const OVRef<LVXOnedRowDecoder>& a, const OVRef<LVXOnedRowDecoder>& b) {
                          return distance(a) < distance(b);
                      });
     for (const OVRef<LVXOnedRowDecoder>& row : rows) {
-        const References references = FindReferences(mRowsByPosition, *row, side);
+        const ReferenceRows references = FindReferenceRows(mRowsByPosition, *row, side, true);
         OVPoint_<int> edge;
         int moved = 0;
         if (references.first && ExtrapolateRowEnd(*references.first, *references.second, *row, side, edge, moved,

@@ -7,17 +7,13 @@
 #include <numeric>
 
 #include "oned/bar_pixels.h"
+#include "oned/end_records.h"
 #include "oned/fine_units.h"
 #include "oned/oned_decoder_base.h"
 
 namespace orvane::lvx {
 namespace {
 
-constexpr int kStartTag = 0, kStopTag = 3;
-constexpr int kSettled = -2;
-constexpr int kConfirmedScore = 116;
-
-int FineEnd(const SegmentInfo& element) { return element.finerStart + element.finerLength; }
 int PixelEnd(const SegmentInfo& element) { return element.startOffset + element.length; }
 
 // Width of a module in fine units, by the elements of a pattern.
@@ -84,10 +80,9 @@ int LVXOnedDecoderBase::CollectRowEnds(std::vector<int>& startRows, std::vector<
 bool LVXOnedDecoderBase::PlacePendingEnd(int endIndex, bool& isPairBroken) {
     const int unit = mPendingEndUnits[endIndex];
     std::vector<int> units{unit};
-    if (mBarcodeFormat == BF_ITF)
-        units = endIndex == kStartTag ? std::vector{unit - 1, unit} : std::vector{unit, unit + 1};
+    if (mBarcodeFormat == BF_ITF) units = endIndex == 0 ? std::vector{unit - 1, unit} : std::vector{unit, unit + 1};
     for (size_t i = 0; i < units.size(); ++i) {
-        mUnits[units[i]].mScore = kConfirmedScore;
+        mUnits[units[i]].mScore = kConfirmedScore + 1;
         if (EstimateUnitModuleSize({units[i]})) continue;
         isPairBroken = i > 0;
         return false;
@@ -130,6 +125,29 @@ bool LVXOnedDecoderBase::PromotePendingEnds() {
     return isAnyPromoted;
 }
 
+ReferenceRows FindReferenceRows(const LVXOnedDecoderBase::Rows& rows, const LVXOnedRowDecoder& row, int endIndex,
+                                bool mayExtrapolate) {
+    const auto own = std::find_if(rows.begin(), rows.end(), [&row](const OVRef<LVXOnedRowDecoder>& other) {
+        return other->mRowNumber == row.mRowNumber;
+    });
+    if (own == rows.end()) return {};
+    const auto isMarked = [endIndex](const OVRef<LVXOnedRowDecoder>& other) { return EndMark(*other, endIndex); };
+    const auto findTwo = [&isMarked](auto from, auto end) {
+        ReferenceRows found;
+        from = std::find_if(from, end, isMarked);
+        if (from == end) return found;
+        found.first = from->get();
+        from = std::find_if(from + 1, end, isMarked);
+        if (from != end) found.second = from->get();
+        return found;
+    };
+    const ReferenceRows before = findTwo(std::make_reverse_iterator(own), rows.rend());
+    const ReferenceRows behind = findTwo(own + 1, rows.end());
+    if (before.first && behind.first) return {before.first, behind.first};
+    const ReferenceRows& only = before.first ? before : behind;
+    return mayExtrapolate && only.second ? only : ReferenceRows();
+}
+
 int InterpolateRowEndX(const LVXOnedRowDecoder& a, const LVXOnedRowDecoder& b, int endIndex, int y) {
     const OVPoint_<int>& first = endIndex == 0 ? a.mStartPoint : a.mEndPoint;
     const OVPoint_<int>& second = endIndex == 0 ? b.mStartPoint : b.mEndPoint;
@@ -141,7 +159,7 @@ bool LVXOnedDecoderBase::ExtrapolateRowEnd(const LVXOnedRowDecoder& a, const LVX
                                            LVXOnedRowDecoder& row, int endIndex, OVPoint_<int>& point, int& distance,
                                            int minDistance, int maxDistance) {
     const bool atStart = endIndex == 0;
-    (atStart ? row.mStartConfirmed : row.mStopConfirmed) = true;
+    EndMark(row, endIndex) = true;
     const int y = row.mRowNumber, ownX = atStart ? row.mStartPoint.x : row.mEndPoint.x;
     const int x = InterpolateRowEndX(a, b, endIndex, y);
     point = {x, y};

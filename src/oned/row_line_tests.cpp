@@ -50,8 +50,6 @@ bool LVXOnedDecoderBase::HasVerticalRowPair(const RowGroup& a, const RowGroup& b
 
 namespace {
 
-constexpr int kFinderElements = 5;
-
 // The unit of a row that holds the finder, else null.
 const OnedUnit* FindFinder(const LVXOnedDecoderBase& decoder, const LVXOnedRowDecoder& row, int finder) {
     for (int index : row.mUnitList) {

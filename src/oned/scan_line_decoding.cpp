@@ -25,6 +25,7 @@ struct ScanLine {
     int length;      // pixels
     int moduleUnit;  // finer length of a module
     bool tolerateOne;
+    bool hasInkSpread;  // to be measured and allowed for
 };
 
 // Digits of a half; -1 = any number of characters.
@@ -110,7 +111,7 @@ private:
         if (!mLine.edges.empty()) {
             options.edgeMode = true;
             options.moduleWidth = mLine.moduleUnit;
-        } else if (mDecoder.mUseAltImage) {
+        } else if (mLine.hasInkSpread) {
             options.relStartSpread = options.relStopSpread = static_cast<int>(mDecoder.MeasureInkSpread());
         }
         return options;
@@ -142,10 +143,10 @@ private:
         for (int i = 0; i < kGuardElements; ++i) {
             const SegmentInfo& element = mRow->mElements[first + i];
             const int spread = element.colour == 0 ? -options.relStartSpread : options.relStopSpread;
-            widths[i] = element.finerLength + (mDecoder.mUseAltImage ? spread : 0);
+            widths[i] = element.finerLength + spread;
             edgeWidths[i] = edges.TenthsOf(first + i, first + i);
         }
-        if (mDecoder.mUseAltImage || options.moduleWidth == 0) options.moduleWidth = mLine.moduleUnit;
+        options.moduleWidth = mLine.moduleUnit;
         OnedPattern pattern;
         pattern.mWidthTable = kGuardModules;
         pattern.mElementCount = kGuardElements;
@@ -157,7 +158,6 @@ private:
                 : LVXIFragmentDecoder::MatchPatternAt(context, widths, kGuardElements, 0, pattern, matches, 1);
         if (!isMatched || matches.empty()) return false;
         options.edgeMode = false;
-        if (mDecoder.mUseAltImage) options.moduleWidth = 0;
 
         int index = -1;
         OnedUnit& unit = mDecoder.NewUnit(index);
@@ -219,7 +219,7 @@ void LVXOnedDecoderBase::DecodeByScanLine(OVRef<matrixcore::Result>& out, const 
     out.Reset();
     if (!Prepare(*this, elements, format)) return;
     mFragmentDecoder->ScoreStartStopWidths(elements, range, format);
-    const ScanLine line{elements, edges, edgesReversed, lineLength, moduleUnit, tolerateOne};
+    const ScanLine line{elements, edges, edgesReversed, lineLength, moduleUnit, tolerateOne, mUseAltImage};
     LineSequence sequence(*this, line);
     if (!sequence.Find(range)) return;
 
@@ -239,7 +239,7 @@ bool LVXOnedDecoderBase::CollectScanLineUnits(const Elements& elements, int line
                                               bool edgesReversed, int moduleUnit) {
     if (!Prepare(*this, elements, format)) return false;
     const Edges noEdges;
-    const ScanLine line{elements, noEdges, edgesReversed, lineLength, moduleUnit, true};
+    const ScanLine line{elements, noEdges, edgesReversed, lineLength, moduleUnit, true, true};
     OnedScanRange range;
     return LineSequence(*this, line).Find(range);
 }

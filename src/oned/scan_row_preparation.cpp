@@ -4,6 +4,7 @@
 
 #include "main/lvx_barcodezoneformatdetection/narrow_runs.h"
 #include "oned/element_structure.h"
+#include "oned/end_records.h"
 #include "oned/oned_decoder_base.h"
 #include "oned/row_ends.h"
 #include "platform/base/mathutils.h"
@@ -105,28 +106,6 @@ void LVXOnedDecoderBase::UpdateAverageRowSpan(bool reverse) {
     if (rows > 0) mScanLength = static_cast<int>(std::lround(static_cast<double>(pixels) / rows));
 }
 
-namespace {
-
-bool& EndMark(LVXOnedRowDecoder& row, int side) { return side == 0 ? row.mStartConfirmed : row.mStopConfirmed; }
-
-// The nearest marked rows above and below; false unless there are both.
-bool FindMarkedNeighbours(const LVXOnedDecoderBase::Rows& rows, const LVXOnedRowDecoder& row, int side,
-                          const LVXOnedRowDecoder*& above, const LVXOnedRowDecoder*& below) {
-    const auto own = std::find_if(rows.begin(), rows.end(), [&row](const OVRef<LVXOnedRowDecoder>& other) {
-        return other->mRowNumber == row.mRowNumber;
-    });
-    if (own == rows.end()) return false;
-    const auto isMarked = [side](const OVRef<LVXOnedRowDecoder>& other) { return EndMark(*other, side); };
-    const auto previous = std::find_if(std::make_reverse_iterator(own), rows.rend(), isMarked);
-    const auto next = std::find_if(own + 1, rows.end(), isMarked);
-    if (previous == rows.rend() || next == rows.end()) return false;
-    above = previous->get();
-    below = next->get();
-    return true;
-}
-
-}  // namespace
-
 void LVXOnedDecoderBase::InterpolateMissingRowEnds(bool reverse) {
     for (const OVRef<LVXOnedRowDecoder>& row : mScanRows) {
         if (row->mStartUnit >= 0) row->mStartConfirmed = true;
@@ -136,10 +115,10 @@ void LVXOnedDecoderBase::InterpolateMissingRowEnds(bool reverse) {
         OVPoint_<int> ends[2] = {row->mStartPoint, row->mEndPoint};
         bool isFound[2] = {false, false};
         for (int side = 0; side < 2; ++side) {
-            const LVXOnedRowDecoder *above = nullptr, *below = nullptr;
-            const bool isMissing = (side == 0 ? row->mStartUnit : row->mStopUnit) < 0;
-            if (!isMissing || !FindMarkedNeighbours(mRowsByPosition, *row, side, above, below)) continue;
-            ends[side].x = InterpolateRowEndX(*above, *below, side, row->mRowNumber);
+            if ((side == 0 ? row->mStartUnit : row->mStopUnit) >= 0) continue;
+            const ReferenceRows references = FindReferenceRows(mRowsByPosition, *row, side, false);
+            if (!references.first) continue;
+            ends[side].x = InterpolateRowEndX(*references.first, *references.second, side, row->mRowNumber);
             isFound[side] = true;
         }
         if (!isFound[0] && !isFound[1]) continue;
@@ -152,9 +131,8 @@ void LVXOnedDecoderBase::InterpolateMissingRowEnds(bool reverse) {
 }
 
 void LVXOnedDecoderBase::SettleEndInRows(const OnedPositionRecord& end) {
-    constexpr int kSettled = -2;
     if (end.tag < 0) return;
-    for (const OVRef<LVXOnedRowDecoder>& row : mRows) row->mEndStates[end.tag] = kSettled;
+    for (const OVRef<LVXOnedRowDecoder>& row : mRows) row->mEndStates[end.tag] = kSettledEnd;
 }
 
 int LVXOnedDecoderBase::ChainRowStep(const Rows& rows, int rowIndex, int unitPos, int step, bool reverse,

@@ -4,6 +4,8 @@
 
 #include "oned/element_structure.h"
 #include "oned/end_records.h"
+#include "oned/fine_units.h"
+#include "oned/format_families.h"
 #include "oned/oned_decoder.h"
 #include "oned/row_collection.h"
 
@@ -12,13 +14,7 @@ namespace {
 
 using RowUnits = std::vector<std::pair<int, int>>;  // row, unit
 
-constexpr uint64_t kTelepenFormats = BF_TELEPEN | BF_TELEPEN_NUMERIC;
-constexpr uint64_t kExpandedFormats = BF_GS1_DATABAR_EXPANDED | BF_GS1_DATABAR_EXPANDED_STACKED;
-constexpr int kFinderElements = 5;
-
 int HalfDigits(uint64_t format) { return format == BF_EAN_13 || format == BF_UPC_A ? 6 : format == BF_EAN_8 ? 4 : 0; }
-
-int FineEnd(const SegmentInfo& element) { return element.finerStart + element.finerLength; }
 
 // A character reached on one row. ITF characters come in pairs.
 struct Reached {
@@ -191,9 +187,9 @@ bool FindGuardBesideEnd(LVXOnedDecoderBase& decoder, LVXOnedRowDecoder& row, int
     const int endUnit = row.mEndUnits[tag];
     if (endUnit < 0) return false;
     const OnedUnit unit = decoder.mUnits[endUnit];
-    const int first = tag == 0 ? unit.mLastElement + 1 : unit.mFirstElement - kFinderElements;
-    const int last = first + kFinderElements - 1;
-    row.RescaleBesideEnd(kFinderElements, tag);
+    const int first = tag == 0 ? unit.mLastElement + 1 : unit.mFirstElement - kMiddleGuardElements;
+    const int last = first + kMiddleGuardElements - 1;
+    row.RescaleBesideEnd(kMiddleGuardElements, tag);
     if (first < row.mSpanFirst || last > row.mSpanLast) {
         row.mEndStates[tag] = kFinishedEnd;
         return false;
@@ -395,7 +391,6 @@ private:
     }
 
     bool Place(int adopted) {
-        constexpr int kConfirmedScore = 115;
         OnedUnit& unit = mDecoder.mUnits[adopted];
         if (unit.mScore < kConfirmedScore) unit.mScore = kConfirmedScore + 1;
         return mDecoder.EstimateUnitModuleSize({adopted});

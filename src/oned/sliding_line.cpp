@@ -4,6 +4,7 @@
 #include "oned/result_corners.h"
 
 namespace orvane::lvx {
+
 SlidingLine::SlidingLine(const OVMatrix* image, const OV_LineSegmentEnhanced& line, float countTolerance,
                          int firstColour)
     : mImage(image), mFirstPlace(line), mLine(line), mCountTolerance(countTolerance), mFirstColour(firstColour) {
@@ -60,7 +61,7 @@ void LocateCornersByGivenLines(const LVXOnedDecoderBase& decoder, OVQuadPoints& 
     // Both lines have the outside of the code on the same hand.
     OV_LineSegmentEnhanced first(firstRow.mStartPoint, firstRow.mEndPoint);
     OV_LineSegmentEnhanced second(secondRow.mEndPoint, secondRow.mStartPoint);
-    const double distance = std::abs(first.CalcDistanceToPoint(second.GetMidPoint()));
+    const long distance = std::lround(std::abs(first.CalcDistanceToPoint(second.GetMidPoint())));
     const int leastStep = std::min(static_cast<int>(std::lround(0.05 * distance)), 2);
     if (leastStep == 0) {
         if (!area) return;

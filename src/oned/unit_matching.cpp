@@ -2,14 +2,14 @@
 #include <cmath>
 #include <cstdlib>
 
+#include "oned/end_records.h"
 #include "oned/oned_decoder_base.h"
+#include "oned/width_estimates.h"
 
 namespace orvane::lvx {
 namespace {
 
 using RowUnits = std::vector<std::pair<int, int>>;  // row, unit
-
-constexpr int kConfirmedScore = 115;
 
 enum class Verdict { PARKED, REFUSED, CONFIRMED };
 
@@ -22,12 +22,12 @@ public:
           mEnd(end),
           mCandidates(candidates),
           mIsVisited(candidates.size()),
-          mStep(decoder.mBarcodeFormat == BF_ITF && (end.tag == 0 || end.tag == 3) && end.direction != -1 ? 2 : 1) {
-        const float narrow = decoder.GetAverageWidthSample(-1);
+          mStep(decoder.mBarcodeFormat == BF_ITF && (end.tag == 0 || end.tag == 3) && end.direction != -1 ? 2 : 1),
+          mModuleTolerance(GetModuleTolerance(decoder)) {
         constexpr float kSmallModule = 3.0f;
         constexpr uint64_t kShortCharacterFormats = kEanUpcFormats | kAddOnFormats;
-        mIsLoose = (decoder.mBarcodeFormat & kShortCharacterFormats) && narrow <= kSmallModule;
-        if (decoder.mScanLength > 0) mModuleTolerance = narrow * 1.2f / decoder.mScanLength * kFineRowLength;
+        mIsLoose =
+            (decoder.mBarcodeFormat & kShortCharacterFormats) && decoder.GetAverageWidthSample(-1) <= kSmallModule;
     }
 
     int Match() {
@@ -181,8 +181,8 @@ private:
     const RowUnits& mCandidates;
     std::vector<bool> mIsVisited;
     int mStep;
+    float mModuleTolerance;
     bool mIsLoose = false;
-    float mModuleTolerance = 0;
 };
 
 }  // namespace

@@ -174,6 +174,33 @@ TEST_F(UnitRows, WeakAgreementWaitsForMoreRows) {
     EXPECT_EQ(decoder.mUnits[decoder.mUnitSequence.front()].mKind, OUK_START);
 }
 
+TEST_F(UnitRows, EndsOfTheSequenceAreFoundOnNewRows) {
+    struct Case {
+        const char* name;
+        Span wanted;  // in fine units
+        int value;    // of the character
+        bool isFound;
+    };
+    for (const Case& c : std::vector<Case>{
+             {"start", {OUK_START, 0, 900}, -1, true},
+             {"start a tenth of its width away", {OUK_START, 90, 990}, -1, true},
+             {"start a quarter of its width away", {OUK_START, 225, 1125}, -1, false},
+             {"stop", {OUK_STOP, 9100, 10000}, -1, true},
+             {"character", {OUK_CHARACTER, 1000, 2000}, 5, true},
+             {"another character", {OUK_CHARACTER, 1000, 2000}, 6, false},
+             {"character elsewhere", {OUK_CHARACTER, 4000, 5000}, 5, false},
+         }) {
+        Build(BF_CODE_39, 1);
+        LVXOnedRowDecoder& row = *decoder.mRows[0];
+        row.mStartUnit = AddToRow(0, {OUK_START, 0, 8, 90});
+        row.mStopUnit = AddToRow(0, {OUK_STOP, 91, 99, 90});
+        AddToRow(0, {OUK_CHARACTER, 10, 19, 90}, 5);
+        OnedPositionRecord end{AddUnit(decoder, {c.wanted.kind, c.wanted.first, c.wanted.last, 90}, c.value), 1, -1, 0};
+        EXPECT_EQ(decoder.RedecodeRowAtEnd(end, row, 0), c.isFound) << c.name;
+        EXPECT_EQ(row.mSupporting, c.isFound) << c.name;
+    }
+}
+
 TEST_F(UnitRows, LinkedElementsTakeTheFineSpanOfTheConfirmedUnit) {
     struct Case {
         int mode;

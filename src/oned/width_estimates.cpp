@@ -4,6 +4,7 @@
 #include <cmath>
 #include <map>
 
+#include "oned/end_records.h"
 #include "oned/oned_decoder_base.h"
 
 namespace orvane::lvx {
@@ -95,6 +96,12 @@ void EstimateWidthByPercentile(LVXOnedDecoderBase& decoder, const std::vector<in
     if (bands.GetTakenCount() > 0) estimate = bands.GetMean();
 }
 
+float GetModuleTolerance(const LVXOnedDecoderBase& decoder) {
+    constexpr float kModules = 1.2f;
+    if (decoder.mScanLength <= 0) return 0;
+    return kModules * decoder.GetAverageWidthSample(-1) / decoder.mScanLength * kFineRowLength;
+}
+
 void LVXOnedDecoderBase::RefreshPatternCharacters() {
     if ((mBarcodeFormat & (BF_CODE_39 | BF_CODE_128 | BF_CODE_93)) || !mFragmentDecoder) return;
     if ((mBarcodeFormat & kAddOnFormats) && !mUnitSequence.empty()) {
@@ -112,11 +119,11 @@ void LVXOnedDecoderBase::RefreshPatternCharacters() {
 }
 
 bool LVXOnedDecoderBase::EstimateUnitModuleSize(const std::vector<int>& unitIndices) {
-    constexpr int kConfirmedScore = 115, kLeastTolerance = 20;
+    constexpr int kLeastTolerance = 20;
     constexpr float kSmallModule = 3.0f;
     constexpr uint64_t kShortCharacterFormats = kEanUpcFormats | kAddOnFormats;
     const float moduleSize = GetAverageWidthSample(-1);
-    const double moduleTolerance = mScanLength > 0 ? moduleSize * 1.2 / mScanLength * kFineRowLength : 0;
+    const double moduleTolerance = GetModuleTolerance(*this);
     bool isAnyPlaced = false;
     for (int index : unitIndices) {
         const OnedUnit& unit = mUnits[index];

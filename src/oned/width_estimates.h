@@ -19,4 +19,8 @@ struct WidthBand {
 void EstimateWidthByPercentile(LVXOnedDecoderBase& decoder, const std::vector<int>& widths, const WidthBand& band,
                                bool updateFlag, float& estimate);
 
+// By how much rows may disagree on where a unit lies: a little more than a module, in fine units. 0 while the length of
+// the rows isn't known.
+float GetModuleTolerance(const LVXOnedDecoderBase& decoder);
+
 }  // namespace orvane::lvx

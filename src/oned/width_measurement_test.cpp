@@ -7,6 +7,8 @@
 #include "oned/noisy_rows.h"
 #include "oned/oned_decoder_base.h"
 #include "oned/width_estimates.h"
+#include "platform/base/errorcodes.h"
+#include "platform/imaging/regions/source_image_object.h"
 #include "settings/format_specification.h"
 #include "testing/linear_zone.h"
 
@@ -120,6 +122,16 @@ TEST(NoisyRows, SpecksAreClosedInTheWholeImage) {
     EXPECT_FALSE(decoder.DetectNoisyRows());
     EXPECT_EQ(decoder.mBinaryImage->GetRows(), prepared.picture.image.rows);
     EXPECT_EQ(decoder.mScanRows.size(), decoder.mPlannedRows.size());
+
+    // Without time the image stays whole, and no rows of a part of it are left.
+    const auto source = MakeOVRefOfObject<OVSourceImageObject>(prepared.zone->binary, 0);
+    source->RequestStop(EC_TIMEOUT);
+    DecodeHints hints;
+    hints.contourImage = MakeOVRefOfObject<OVContourImg>(0, source.get(), 1);
+    decoder.mHints = &hints;
+    decoder.CleanRowsByMorphology(false, 0);
+    EXPECT_EQ(decoder.mBinaryImage->GetRows(), prepared.picture.image.rows);
+    EXPECT_TRUE(decoder.mScanRows.empty());
 
     int smoothed[5];
     const int counts[5] = {0, 0, 4, 0, 0};

@@ -237,8 +237,9 @@ float LVXOnedDecoderBase::MeasureInkSpread() {
     const auto [narrower, wider] = std::minmax(space, bar);
     if (narrower <= 0 || wider < kLeastWidth || wider - narrower < kLeastDifference * narrower) return 0;
 
-    const SegmentInfo& first = mScanRows.front()->mElements.front();
-    const int finePerPixel = first.length > 0 ? first.finerLength / first.length : 0;
+    const Elements& elements = mScanRows.front()->mElements;
+    const bool hasScale = !elements.empty() && elements.front().length > 0;
+    const int finePerPixel = hasScale ? elements.front().finerLength / elements.front().length : 0;
     return (space - bar) * 0.5f * finePerPixel;
 }
 

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstdlib>
 
+#include "pipeline/geometry_helpers.h"
 #include "platform/base/mathutils.h"
 #include "platform/imaging/contour.h"
 
@@ -53,6 +54,17 @@ void CalcBarSideLines(const CodeConnBlock& block, OV_LineSegmentEnhanced& out, c
     const float toFirst = std::abs(first.CalcDistanceToPoint(point));
     const float toSecond = std::abs(second.CalcDistanceToPoint(point));
     out = (block.kindFlag == 0 ? toFirst <= toSecond : toFirst > toSecond) ? first : second;
+}
+
+bool FindRowCorners(const OV_LineSegmentEnhanced& one, const OV_LineSegmentEnhanced& other,
+                    const OV_LineSegmentEnhanced& first, const OV_LineSegmentEnhanced& last, int imageWidth,
+                    int imageHeight, OVQuadPoints& out) {
+    constexpr float kMargin = 0.1f;
+    const auto cross = [=](const OV_LineSegmentEnhanced& a, const OV_LineSegmentEnhanced& b, OVPoint_<int>& corner) {
+        return CalcLinesIntersection(a, b, corner, imageWidth, imageHeight, kMargin);
+    };
+    return cross(one, first, out[0]) && cross(one, last, out[1]) && cross(other, last, out[2]) &&
+           cross(other, first, out[3]);
 }
 
 OVRotatedRect CalcMinAreaRectOfPoints(const std::vector<OVPoint_<int>>& points) {

@@ -20,6 +20,12 @@ void BuildRectAroundSegment(const OV_LineSegmentEnhanced& segment, OVQuadPoints&
 // point.
 void CalcBarSideLines(const CodeConnBlock& block, OV_LineSegmentEnhanced& out, const OVPoint_<int>& point);
 
+// Where two lines across a row of bars meet the outer sides of its first and last bar: one with first, one with last,
+// other with last, other with first. False when some of the corners lie far outside of the image.
+bool FindRowCorners(const OV_LineSegmentEnhanced& one, const OV_LineSegmentEnhanced& other,
+                    const OV_LineSegmentEnhanced& first, const OV_LineSegmentEnhanced& last, int imageWidth,
+                    int imageHeight, OVQuadPoints& out);
+
 OVRotatedRect CalcMinAreaRectOfPoints(const std::vector<OVPoint_<int>>& points);
 void GetRotatedRectVertices(const OVRotatedRect& rect, OVQuadPoints& out);
 

@@ -4,7 +4,6 @@
 #include <cmath>
 
 #include "localization/locators/bar_line_geometry.h"
-#include "pipeline/geometry_helpers.h"
 #include "pipeline/localization_section_records.h"
 #include "platform/base/ovquad.h"
 #include "settings/mode_values.h"
@@ -12,6 +11,16 @@
 namespace orvane::lvx {
 
 using Point = OVPoint_<int>;
+
+namespace {
+
+// The least turn between two undirected lines: a line that lies flat may measure 0 or 179 degrees.
+int ToSmallTurn(int degrees) {
+    const int turn = degrees % 180;
+    return turn > 90 ? turn - 180 : turn < -90 ? turn + 180 : turn;
+}
+
+}  // namespace
 
 // The bars that are gathered from one seed.
 struct LVXDataBarContourLocator::Walk {
@@ -114,14 +123,8 @@ OVRef<LVX_CodeArea> LVXDataBarContourLocator::MakeZone(const Walk& walk) const {
     LocatorRotateLines(walk.line, one, other, first, last, axis);
 
     const int width = contourImage->GetWidth(), height = contourImage->GetHeight();
-    constexpr float kMargin = 0.1f;
     OVQuadPoints corners;
-    if (!CalcLinesIntersection(one, first, corners[0], width, height, kMargin) ||
-        !CalcLinesIntersection(one, last, corners[1], width, height, kMargin) ||
-        !CalcLinesIntersection(other, last, corners[2], width, height, kMargin) ||
-        !CalcLinesIntersection(other, first, corners[3], width, height, kMargin)) {
-        return {};
-    }
+    if (!FindRowCorners(one, other, first, last, width, height, corners)) return {};
     if (!IsClockwiseTurn(corners[0], corners[1], corners[2])) std::reverse(corners.begin(), corners.end());
     const auto area = MakeOVRefOfObject<LVX_CodeArea>(width, height);
     area->formats.AddFormats(BFG_DATABAR);
@@ -144,8 +147,7 @@ void BuildDataBarSideLine(const CodeConnBlock& block, OV_LineSegmentEnhanced& ou
 
     // Turned and stretched about the end that lies nearer to the centre, until it fits the block.
     const bool isFirstFarther = out.GetVertex(0).DistanceTo(block.centre) > out.GetVertex(1).DistanceTo(block.centre);
-    const int wanted = block.angle + (block.angle < 90 ? 90 : -90);
-    out.Rotate(isFirstFarther ? LSPA_FIRST : LSPA_SECOND, wanted - out.GetAngle(180));
+    out.Rotate(isFirstFarther ? LSPA_FIRST : LSPA_SECOND, ToSmallTurn(block.angle + 90 - out.GetAngle(180)));
     out.StretchLength(isFirstFarther ? LSPA_SECOND : LSPA_FIRST, float(block.longSide) - out.GetRealLength(),
                       LSLTM_PIXELS);
 }

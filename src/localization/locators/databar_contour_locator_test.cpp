@@ -24,6 +24,14 @@ CodeConnBlock Bar(int x, int top, int height, int angle = 0) {
     return block;
 }
 
+// The same turned by a quarter.
+CodeConnBlock FlatBar(int left, int y, int length, int angle) {
+    CodeConnBlock block = Bar(0, 0, length, angle);
+    block.vertices = {{{left + length, y}, {left + length, y + 4}, {left, y + 4}, {left, y}}};
+    block.centre = {left + length / 2, y + 2};
+    return block;
+}
+
 TEST(DataBarContourLocator, GathersBarsOfLikeLengthAndDirection) {
     struct Case {
         const char* name;
@@ -33,6 +41,9 @@ TEST(DataBarContourLocator, GathersBarsOfLikeLengthAndDirection) {
     for (const Case& c : {
              Case{"one bar", {Bar(100, 50, 40)}, {{100, 104}}},
              Case{"a row", {Bar(130, 50, 40), Bar(100, 50, 40), Bar(160, 50, 40)}, {{100, 164}}},
+             Case{"turned by a quarter, not quite flat",
+                  {FlatBar(100, 50, 40, 89), FlatBar(100, 80, 40, 90)},
+                  {{100, 140}}},
              Case{"another length", {Bar(100, 50, 40), Bar(120, 50, 40), Bar(140, 40, 60)}, {{100, 124}, {140, 144}}},
              Case{"far away", {Bar(100, 50, 40), Bar(190, 50, 40), Bar(210, 50, 40)}, {{190, 214}, {100, 104}}},
          }) {

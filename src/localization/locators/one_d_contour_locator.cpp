@@ -6,7 +6,6 @@
 #include <cmath>
 
 #include "localization/locators/bar_line_geometry.h"
-#include "pipeline/geometry_helpers.h"
 #include "platform/base/ovlinesegmentalgorithm.h"
 #include "settings/barcode_format.h"
 #include "settings/mode_values.h"
@@ -16,6 +15,9 @@ namespace {
 
 using Point = OVPoint_<int>;
 using Members = std::vector<GroupMember>;
+
+constexpr uint64_t kLinearFormats = kPlainLinearFormats | BF_GS1_DATABAR_LIMITED | BF_GS1_COMPOSITE |
+                                    BF_NONSTANDARD_BARCODE | BF_PHARMACODE_ONE_TRACK | BF_TELEPEN | BF_TELEPEN_NUMERIC;
 
 bool IsMarked(const CodeConnBlock& block) { return block.sideIndex >= 0; }
 
@@ -35,6 +37,7 @@ std::pair<int, int> TypicalLengths(std::array<int, 10> lengths) {
 struct LVX1DContourLocator::Row {
     int first, last;
     bool holdsSeed;
+    bool mayBeLinear;  // though it has marked sides
     OV_LineSegmentEnhanced firstSide{}, lastSide{};
 
     int Count() const { return last - first + 1; }
@@ -43,7 +46,7 @@ struct LVX1DContourLocator::Row {
 
 LVX1DContourLocator::LVX1DContourLocator(OVContourImg* contourImage, uint64_t formats)
     : LVXBarcodeZoneLocatorBase(contourImage, nullptr),
-      mWantsLinear(formats & 0x75813207ff),
+      mWantsLinear(formats & kLinearFormats),
       mWantsPdf417(formats & (BF_PDF417 | BF_GS1_COMPOSITE)),
       mWantsMicroPdf417(formats & (BF_MICRO_PDF417 | BF_GS1_COMPOSITE)),
       mWantsDataBar(formats & (BF_GS1_DATABAR | BF_GS1_COMPOSITE)) {}
@@ -68,11 +71,10 @@ bool LVX1DContourLocator::Locate(std::vector<OVRef<LVX_CodeArea>>& areas, int se
     const bool isOneRow = SuggestsOneRow(group);
     std::vector<std::pair<int, int>> rows;
     const int seedRow = LocatorGroupLines(members, rows, seed, ChooseGapLimit(group, gaps), true);
-    for (size_t i = 0; i < (isOneRow ? std::min<size_t>(rows.size(), 1) : rows.size()); ++i) {
-        const Row row{rows[i].first, rows[i].second, int(i) == seedRow};
-        const size_t before = areas.size();
+    if (isOneRow && rows.size() > 1) rows.resize(1);
+    for (int i = 0; i < int(rows.size()); ++i) {
+        const Row row{rows[i].first, rows[i].second, i == seedRow, isOneRow};
         if (!MakeZone(row, group, areas, used)) return false;
-        if (isOneRow && areas.size() > before) areas.back()->formats.AddFormats(BFG_LINEAR | BFG_DATABAR);
     }
     return true;
 }
@@ -170,13 +172,7 @@ bool LVX1DContourLocator::MakeZone(const Row& row, BarBlockGroup& group, std::ve
 
     const int width = contourImage->GetWidth(), height = contourImage->GetHeight();
     OVQuadPoints corners;
-    constexpr float kMargin = 0.1f;
-    if (!CalcLinesIntersection(one, bounded.firstSide, corners[0], width, height, kMargin) ||
-        !CalcLinesIntersection(one, bounded.lastSide, corners[1], width, height, kMargin) ||
-        !CalcLinesIntersection(other, bounded.lastSide, corners[2], width, height, kMargin) ||
-        !CalcLinesIntersection(other, bounded.firstSide, corners[3], width, height, kMargin)) {
-        return false;
-    }
+    if (!FindRowCorners(one, other, bounded.firstSide, bounded.lastSide, width, height, corners)) return false;
     if (!IsClockwiseTurn(corners[0], corners[1], corners[2])) {
         std::reverse(corners.begin(), corners.end());
         std::swap(group.edgeOppositeCount, group.edgeAlongCount);
@@ -186,6 +182,7 @@ bool LVX1DContourLocator::MakeZone(const Row& row, BarBlockGroup& group, std::ve
     area->SetVertices(corners);
     area->directionState = 1;
     area->localizationMode = LM_CONNECTED_BLOCKS;
+    if (row.mayBeLinear) area->formats.AddFormats(BFG_LINEAR | BFG_DATABAR);
     if (group.hasEdgeBlock) {
         JudgeStackedCode(bounded, group, area);
     } else {

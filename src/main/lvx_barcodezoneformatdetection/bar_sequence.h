@@ -18,7 +18,7 @@ float EstimateNarrowWidth(const std::vector<OV_BinaryImageProbeLine>& lines);
 
 // One width of bars and one of spaces. Every code but the pharmacode has at least a few wide elements, nine of ten
 // narrow ones at most.
-bool AreStripes(const RunWidthHistogram& bars, const RunWidthHistogram& spaces);
+bool CrossesStripes(const OV_BinaryImageProbeLine& line);
 
 enum BarSequenceVerdict : int { BSV_ACCEPTED = 0, BSV_REFUSED = 1, BSV_BORDERLINE = 2 };
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <limits>
 #include <numbers>
 #include <vector>
 
@@ -22,12 +23,12 @@ struct Line {
     Point point, direction;
 };
 
-// The ink beside one edge, and how much of it lines in several directions touch. Angles are radians, clockwise as
-// displayed.
+// The ink beside one edge, and how well it fits a border in several directions. Angles are radians, clockwise as
+// displayed; scores are logarithms of probabilities.
 class Border {
 public:
     struct Choice {
-        double angle = 0, score = -1;
+        double angle = 0, score = -std::numeric_limits<double>::infinity();
     };
 
     Border(const std::vector<OVPoint_<int>>& ink, const OV_LineSegment& edge, uint32_t sideCode, double moduleSize,
@@ -48,13 +49,13 @@ public:
 
     // Where the rest of the quad has the edge run at `expected`.
     Choice Choose(double expected) const {
-        constexpr double kCostOfModule = 0.06, kLargestCost = 0.15;
-        const double modulesPerRadian = mHalfLength / mModuleSize;  // at an end of the edge
+        constexpr double kUsualTilt = 0.05;  // by perspective
+        constexpr double kLargestCost = 4;   // a camera may look from far aside
         const double direction = mAngle + std::remainder(expected - mAngle, 4 * kQuarterTurn);
         Choice best;
         for (const Choice& choice : mChoices) {
-            const double modules = std::abs(choice.angle - direction) * modulesPerRadian;
-            const double score = choice.score - std::min(kCostOfModule * modules, kLargestCost);
+            const double tilt = (choice.angle - direction) / kUsualTilt;
+            const double score = choice.score - std::min(tilt * tilt / 2, kLargestCost);
             if (score > best.score) best = {choice.angle, score};
         }
         return best;
@@ -85,23 +86,24 @@ private:
         const int steps = std::min(kMostSteps, static_cast<int>(range / kStepPixels) + 1);
         for (int i = -steps; i <= steps; ++i) {
             const double angle = mAngle + range / mHalfLength * i / steps;
-            mChoices.push_back({angle, MeasureContact(angle)});
+            mChoices.push_back({angle, JudgeDepths(angle)});
         }
     }
 
-    // 1 when all the ink lies on the line; ink farther inside than the depth counts nothing.
-    double MeasureContact(double angle) const {
-        constexpr double kModulesOfDepth = 2;
+    // Half of all modules are dark: each one that lies between the border and the outermost ink halves the probability.
+    double JudgeDepths(double angle) const {
+        constexpr double kMostModules = 2, kRowsOfStackedSymbol = 2;
         constexpr double kModulesOfRaggedness = 0.3;  // or single rows could be tilted
         const Point outward = DirectionOf(angle + mTurnOutward);
         const double top = FindTop(outward);
-        double contact = 0;
+        double sum = 0;
         for (const Point& point : mInk) {
-            double depth = top - Dot(point, outward);
-            if (mIsRagged) depth = std::min(depth, std::abs(depth - mModuleSize) + kModulesOfRaggedness * mModuleSize);
-            contact += std::max(0.0, 1 - depth / (kModulesOfDepth * mModuleSize));
+            double modules = (top - Dot(point, outward)) / mModuleSize;
+            if (mIsRagged) modules = std::min(modules, std::abs(modules - 1) + kModulesOfRaggedness);
+            sum += std::min(modules, kMostModules);
         }
-        return contact / static_cast<double>(mInk.size());
+        const double places = mIsRagged ? kRowsOfStackedSymbol : 2 * mHalfLength / mModuleSize;
+        return -std::numbers::ln2 * places * sum / static_cast<double>(mInk.size());
     }
 
     double FindTop(const Point& outward) const {
@@ -123,7 +125,7 @@ using Angles = std::array<double, 4>;
 Angles ChooseAngles(const std::vector<Border>& borders) {
     const double turn = borders[0].GetTurnInward();
     Angles best{};
-    double bestScore = -4;
+    double bestScore = -std::numeric_limits<double>::infinity();
     for (int source = 0; source < 4; ++source) {
         for (const Border::Choice& common : borders[source].GetChoices()) {
             Angles angles;

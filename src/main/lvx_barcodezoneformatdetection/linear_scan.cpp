@@ -107,6 +107,10 @@ void OneDScanRecord::Evaluate(bool enableSequenceTest) {
         isOned = true;
         twoDState = 1;
     }
+    if (isOned && AreStripes()) {
+        isOned = false;
+        barSequenceResult = BSV_REFUSED;
+    }
     if (isOned) TestSequence(narrowEstimate, enableSequenceTest);
 
     const OV_BinaryImageProbeLine &a = probeLines[mBestLine], &b = probeLines[mBestLine + 1];
@@ -192,6 +196,15 @@ bool OneDScanRecord::BarsRunOn() const {
     return sum >= (kLines - 1) * kLeastCorrelation;
 }
 
+// One line may run between the rows of a stacked code, where bars and spaces take turns.
+bool OneDScanRecord::AreStripes() const {
+    constexpr int kMostRunsOfPharmacode = 31;
+    const bool mayBePharmacode = (enabledFormats & BF_PHARMACODE_ONE_TRACK) != 0;
+    return std::count_if(probeLines.begin(), probeLines.end(), [=](const OV_BinaryImageProbeLine& line) {
+               return (!mayBePharmacode || RunCountOf(line) > kMostRunsOfPharmacode + 2) && CrossesStripes(line);
+           }) > 1;
+}
+
 void OneDScanRecord::TestSequence(float narrowEstimate, bool enableSequenceTest) {
     constexpr int kLongLine = 150, kManyRuns = 500;
     std::vector<const OV_BinaryImageProbeLine*> lines;
@@ -266,10 +279,8 @@ void OneDScanRecord::TestWholeLines(const std::vector<const OV_BinaryImageProbeL
 
 void OneDScanRecord::JudgeWidths(RunWidthHistogram& bars, RunWidthHistogram& spaces, int runCount, float narrowEstimate,
                                  bool mayBeUniform, bool enableSequenceTest) {
-    const bool isRefused = !(enabledFormats & BF_PHARMACODE_ONE_TRACK) && AreStripes(bars, spaces);
-    barSequenceResult = isRefused ? BSV_REFUSED
-                                  : AnalyzeBarSequence(bars, spaces, runCount, narrowEstimate, this, 0, mayBeUniform,
-                                                       enableSequenceTest);
+    barSequenceResult = AnalyzeBarSequence(bars, spaces, runCount, narrowEstimate, this, 0, mayBeUniform,
+                                           enableSequenceTest);
     if (barSequenceResult == BSV_REFUSED) isOned = false;
 }
 

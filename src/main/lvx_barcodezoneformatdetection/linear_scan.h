@@ -45,6 +45,7 @@ private:
     void CompareNeighbours();
     bool MatchesBestLines() const;
     bool BarsRunOn() const;
+    bool AreStripes() const;
     void TestSequence(float narrowEstimate, bool enableSequenceTest);
     void TestWindows(const std::vector<const OV_BinaryImageProbeLine*>& lines, const OV_BinaryImageProbeLine& longest,
                      float narrowEstimate, bool enableSequenceTest);

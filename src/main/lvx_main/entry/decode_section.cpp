@@ -98,7 +98,7 @@ OVRef<DecodeBarcodeObject> BarcodeDecodeSectionProcesser::DecodeZone(const Call&
     }
     const bool isUnsureGoodsCode =
         (barcode->payload.format & kEanUpcFormats) && barcode->GetConfidence() < kSureGoodsCode;
-    if (isUnsureGoodsCode && !CheckGoodsCode(*barcode, GetBarcodeTask())) return {};
+    if (isUnsureGoodsCode) CheckGoodsCode(*barcode, GetBarcodeTask());
     return ValidateDecodedBarcode(*barcode, GetBarcodeTask()) == VA_REFUSED ? nullptr : barcode;
 }
 

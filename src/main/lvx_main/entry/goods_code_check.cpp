@@ -26,54 +26,43 @@ OVRef<DecodeBarcodeObject> MakeAddOn(const DecodeBarcodeObject& code, const Good
     return MakeOVRefOfObject<DecodeBarcodeObject>(info, result, false);
 }
 
-void Place(OVRegionObject& object, const OVQuadPoints& corners) {
-    object.SetVertices(corners);
-    object.SetEdges();
-}
-
-// The code's own result stands second once an add-on was joined.
-void SeparateFromAddOn(DecodeBarcodeObject& code, const std::string& main) {
-    if (main.size() == code.payload.text.size()) return;
-    code.payload.text = main;
-    code.SetBytesRef(MakeBytesWithoutSeparator(main));
-    if (code.extendedResults.size() > 1) code.extendedResults = {code.extendedResults[1]};
-    code.extendedResults.front()->resultType = 0;
+// The result of a code without add-on.
+void SetCode(DecodeBarcodeObject& code, const std::string& text, const OVQuadPoints& corners) {
+    constexpr int kResultItself = 0;
+    code.SetVertices(corners);
+    code.SetEdges();
+    code.payload.text = text;
+    code.SetBytesRef(MakeBytesWithoutSeparator(text));
+    OVRef<OVSourceImageObject> source = code.GetSourceImageObject();
+    OVRef<OVRegionImageInfo> info = code.GetRegionImageInfo();
+    code.extendedResults = {MakeOVRefOfObject<ExtendedDecodeBarcodeObject>(source, info, code, kResultItself)};
 }
 
 }  // namespace
 
-bool CheckGoodsCode(DecodeBarcodeObject& code, const LVX_BarcodeReaderTaskSetting& task) {
+void CheckGoodsCode(DecodeBarcodeObject& code, const LVX_BarcodeReaderTaskSetting& task) {
     const bool withAddOn = task.FindFormatSpecification(kEanUpcFormats)->enableAddOnCode > 0;
     const OVRef<OVSourceImageObject> source = code.GetSourceImageObject();
     const OVRef<OVRegionImageInfo> info = code.GetRegionImageInfo();
-    if (!source || !info || !source->GetImageData() || code.extendedResults.empty()) return true;
-    const size_t separator = code.payload.text.find(kAddOnSeparator);
-    const std::string main = code.payload.text.substr(0, separator);
+    if (!source || !info || !source->GetImageData() || code.extendedResults.empty()) return;
     const std::optional<GoodsCodeView> view =
         ViewGoodsCode(*source->GetImageData(), *OVTransform::CreateOperateMatFromValue(info->GetTransformMatrix()),
-                      code, code.payload.format, main, withAddOn);
-    if (!view) return true;
-    if (view->digits == GoodsCodeView::Digits::kOthers) return false;
-    if (view->digits == GoodsCodeView::Digits::kConfirmed) {
-        constexpr int kConfirmedConfidence = 70;
-        code.SetConfidence(std::max(code.GetConfidence(), kConfirmedConfidence));
-    }
+                      code, code.payload.format);
+    if (!view) return;
 
-    SeparateFromAddOn(code, main);
-    Place(code, view->corners);
-    Place(*code.extendedResults.front(), view->corners);
-    if (!view->addOnText.empty()) JoinAddOn(code, *MakeAddOn(code, *view));
-    return true;
+    constexpr int kConfirmedConfidence = 70;
+    code.SetConfidence(std::max(code.GetConfidence(), kConfirmedConfidence));
+    const bool hasAddOn = code.payload.text.starts_with(view->text + kAddOnSeparator);
+    if (hasAddOn && view->addOnText.empty()) return;  // read where no row is whole
+    SetCode(code, view->text, view->corners);
+    if (withAddOn && !view->addOnText.empty()) JoinAddOn(code, *MakeAddOn(code, *view));
 }
 
-void CheckGoodsCodes(SectionOutputStruct& output, const LVX_BarcodeReaderTaskSetting& task) {
-    std::vector<OVRef<OVRegionObject>> results = output.GetSectionResults(OST_DECODING);
-    const size_t count = results.size();
-    std::erase_if(results, [&task](const OVRef<OVRegionObject>& region) {
+void CheckGoodsCodes(const SectionOutputStruct& output, const LVX_BarcodeReaderTaskSetting& task) {
+    for (const OVRef<OVRegionObject>& region : output.GetSectionResults(OST_DECODING)) {
         auto* code = dynamic_cast<DecodeBarcodeObject*>(region.get());
-        return code && !code->isFactoryMade && (code->payload.format & kEanUpcFormats) && !CheckGoodsCode(*code, task);
-    });
-    if (results.size() != count) output.SetSectionResults(OST_DECODING, results);
+        if (code && !code->isFactoryMade && (code->payload.format & kEanUpcFormats)) CheckGoodsCode(*code, task);
+    }
 }
 
 }  // namespace orvane::lvx

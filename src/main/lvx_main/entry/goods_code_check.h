@@ -7,10 +7,8 @@
 namespace orvane::lvx {
 
 // Looks at an EAN/UPC result once more in the picture itself, where the add-on beside a code lies even when its zone
-// was cut off. Corners and add-on become what is seen there, a text that the bars confirm becomes surer. False when
-// they contradict it.
-bool CheckGoodsCode(DecodeBarcodeObject& code, const LVX_BarcodeReaderTaskSetting& task);
-// All results; those with a wrong text go.
-void CheckGoodsCodes(SectionOutputStruct& output, const LVX_BarcodeReaderTaskSetting& task);
+// was cut off. What most rows agree on counts: text, corners and add-on. A result that they don't show stays as it is.
+void CheckGoodsCode(DecodeBarcodeObject& code, const LVX_BarcodeReaderTaskSetting& task);
+void CheckGoodsCodes(const SectionOutputStruct& output, const LVX_BarcodeReaderTaskSetting& task);
 
 }  // namespace orvane::lvx

@@ -1,0 +1,85 @@
+#include "testing/lure_page.h"
+
+#include <gtest/gtest.h>
+#include <json/json.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <ctime>
+#include <opencv2/imgproc.hpp>
+#include <sstream>
+#include <string>
+
+#include "testing/page_reader.h"
+#include "testing/symbol_picture.h"
+
+namespace orvane::testing {
+namespace {
+
+std::string MakeSettingsFor(const std::vector<const char*>& formats) {
+    Json::Value settings;
+    std::istringstream(MakeUsualSettings(1)) >> settings;
+    Json::Value& wanted = settings["BarcodeReaderTaskSettingOptions"][0]["BarcodeFormatIds"];
+    wanted.clear();
+    for (const char* format : formats) wanted.append(format);
+    return settings.toStyledString();
+}
+
+double MeasureSeconds(const auto& work) {
+    const std::clock_t start = std::clock();
+    work();
+    return double(std::clock() - start) / CLOCKS_PER_SEC;
+}
+
+double MeasureThreshold(const cv::Mat& page) {
+    double best = 1;
+    cv::Mat ink;
+    for (int i = 0; i < 5; ++i) {
+        best = std::min(best, MeasureSeconds([&] {
+                            cv::adaptiveThreshold(page, ink, 255, cv::ADAPTIVE_THRESH_MEAN_C, cv::THRESH_BINARY_INV, 31,
+                                                  10);
+                        }));
+    }
+    return best;
+}
+
+// With the pages' cost in adaptive thresholds. ORVANE_TEST_COUNT: pages of each kind. What was read, and the dearest
+// pages, are kept in the folder ORVANE_LOST_PICTURES.
+TEST(SlowLurePages, NothingIsRead) {
+    constexpr double kDear = 150;
+    const char *wantedCount = std::getenv("ORVANE_TEST_COUNT"), *folder = std::getenv("ORVANE_LOST_PICTURES");
+    const int count = wantedCount ? std::max(1, std::atoi(wantedCount)) : 10;
+    const uint32_t seed = TestSeed(9);
+    struct Request {
+        const char* name;
+        std::vector<const char*> formats;
+    };
+    for (const Request& request : std::vector<Request>{
+             {"all formats", {"BF_ALL"}},
+             {"linear codes", {"BF_ONED"}},
+             {"rare linear codes", {"BF_TELEPEN", "BF_MSI_CODE", "BF_CODE_11", "BF_MATRIX_25"}},
+         }) {
+        PageReader reader(MakeSettingsFor(request.formats));
+        for (const LurePage& lure : GetLurePages()) {
+            std::mt19937 random(seed);
+            double highest = 0, sum = 0;
+            for (int i = 0; i < count; ++i) {
+                const cv::Mat page = DrawLurePage(lure, {1152, 864}, random);
+                std::vector<ReadCode> codes;
+                const double cost = MeasureSeconds([&] { codes = reader.Read(page); }) / MeasureThreshold(page);
+                sum += cost;
+                highest = std::max(highest, cost);
+                const std::string name = std::string(lure.name) + ", " + request.name + " " + std::to_string(i);
+                for (const ReadCode& code : codes) ADD_FAILURE() << name << ": " << code.format << " " << code.text;
+                if (folder && (!codes.empty() || cost > kDear)) {
+                    WritePicture(std::string(folder) + "/" + name + ".png", page);
+                }
+            }
+            std::printf("%-18s %-12s %4.0f thresholds, most %4.0f\n", request.name, lure.name, sum / count, highest);
+            std::fflush(stdout);
+        }
+    }
+}
+
+}  // namespace
+}  // namespace orvane::testing

@@ -11,7 +11,7 @@ namespace orvane::lvx {
 namespace {
 
 constexpr uint64_t kPostalFormats = 0x3F0000800000000, kFourStateFormats = 0x390000000000000;
-constexpr uint64_t kBarFormats = 0x75833BFFFF, kLinearFormats = 0x75813207FF;
+constexpr uint64_t kBarFormats = 0x75833BFFFF;
 
 class BarContourSearch {
 public:
@@ -32,7 +32,7 @@ public:
         }
         if (mContours.IsNeedExiting()) return;
         JoinBrokenRows(mAreas, *mContours.GetBinaryImage());
-        if (mContours.formatMask & kLinearFormats) LocateJoinedBars(mContours, mAreas);
+        if (mContours.formatMask & kLinearBarFormats) LocateJoinedBars(mContours, mAreas);
         if (wantsPostal) {
             for (int i = 0; i < linearCount; ++i) {
                 if (IsFree(i) && LengthOf(i) >= kLeastPostalBar && LengthOf(i) < kLeastBar) SearchPostalFromBar(i);

@@ -43,6 +43,8 @@ public:
         mColumn = along * (1 / columns);
         mRow = down * (1.0f / mRows);
         mOrigin = start - along * kBefore - down * kAbove;
+        mQuadStart = kBefore * columns;
+        mQuadEnd = mQuadStart + columns;
 
         const Point upright[] = {{0, 0}, {columns, 0}, {columns, columns}, {0, columns}};
         const Point region[] = {ToRegion(0, 0), ToRegion(columns, 0), ToRegion(columns, columns), ToRegion(0, columns)};
@@ -60,6 +62,12 @@ public:
 
     int CountRows() const { return mPixels && !mPixels->empty() ? mPixels->GetRows() : 0; }
     Point ToRegion(float column, float row) const { return mOrigin + mColumn * column + mRow * row; }
+
+    // An equal code may stand beside this one.
+    bool IsInQuad(float first, float last) const {
+        constexpr float kLeastShare = 0.25f;
+        return std::min(last, mQuadEnd) - std::max(first, mQuadStart) > kLeastShare * (last - first);
+    }
 
     // Where light and dark meet on a row: halfway between the extremes around, as light may change along the code.
     // Blur makes narrow elements pale: the more neighbours tell what ink and paper look like, the more of it is borne.
@@ -122,6 +130,7 @@ private:
 
     int mLeastStep = 1;  // from light to dark
     int mRows = 0;       // between the quad's upper and lower side
+    float mQuadStart = 0, mQuadEnd = 0;
     Point mOrigin, mColumn, mRow;
     OVRef<OVMatrix> mPixels;
 };
@@ -151,6 +160,18 @@ struct Slant {
 float TakeMedian(std::vector<float>& values) {
     std::nth_element(values.begin(), values.begin() + values.size() / 2, values.end());
     return values[values.size() / 2];
+}
+
+// Equal codes may stand side by side: only the rows through one of them count.
+void KeepOneCode(std::vector<GoodsRow>& rows, const std::string& text) {
+    std::vector<float> places;
+    for (const GoodsRow& row : rows) {
+        if (row.text == text) places.push_back(row.first);
+    }
+    const float place = TakeMedian(places);
+    for (GoodsRow& row : rows) {
+        if (row.text != text || std::abs(row.first - place) > (row.last - row.first) / 2) row = {};
+    }
 }
 
 // Through a place on the rows that have the text.
@@ -232,7 +253,8 @@ std::optional<GoodsCodeView> ViewGoodsCode(const OVMatrix& picture, const OVMatr
     for (size_t y = 0; y < rows.size(); ++y) {
         for (size_t neighbours : {2, 8}) {
             Edges found = picturedRows.FindEdges(static_cast<int>(y), neighbours);
-            const GoodsRow row = ReadGoodsRow(format, found);
+            GoodsRow row = ReadGoodsRow(format, found);
+            if (!picturedRows.IsInQuad(row.first, row.last)) row = {};
             if (neighbours > 2 && row.text.size() + row.addOn.size() <= rows[y].text.size() + rows[y].addOn.size()) {
                 continue;
             }
@@ -243,6 +265,7 @@ std::optional<GoodsCodeView> ViewGoodsCode(const OVMatrix& picture, const OVMatr
     GoodsCodeView view;
     view.text = Vote(rows, &GoodsRow::text);
     if (view.text.empty()) return {};
+    KeepOneCode(rows, view.text);
 
     const Slant first = FitSlant(rows, &GoodsRow::text, view.text, &GoodsRow::first);
     const Slant last = FitSlant(rows, &GoodsRow::text, view.text, &GoodsRow::last);
@@ -265,9 +288,6 @@ std::optional<GoodsCodeView> ViewGoodsCode(const OVMatrix& picture, const OVMatr
     };
     view.corners = cornersBetween(first, last);
 
-    for (GoodsRow& row : rows) {
-        if (row.text != view.text) row.addOn.clear();
-    }
     view.addOnText = Vote(rows, &GoodsRow::addOn);
     if (view.addOnText.empty()) return view;
     view.addOnCorners = cornersBetween(FitSlant(rows, &GoodsRow::addOn, view.addOnText, &GoodsRow::addOnFirst),

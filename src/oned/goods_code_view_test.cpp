@@ -114,6 +114,45 @@ TEST(GoodsCodeView, ReadsTheAddOnBesideThePlaceOfItsCode) {
     }
 }
 
+struct Neighbours {
+    const char* name;
+    double quadShare;           // of both codes together, from the left
+    int scratchedRows[2] = {};  // of the left code from the top, of the right one from the bottom
+};
+
+// A scratched row of one code may show the whole other one.
+TEST(GoodsCodeView, EqualCodesSideBySideKeepTheirPlaces) {
+    constexpr int kGap = 14, kScratch = 30;
+    const cv::Mat code = testing::DrawSymbol({"13", "590123412345", kFlat}).modules;
+    const int width = code.cols, both = 2 * width + kGap;
+    std::mt19937 random(testing::TestSeed(1));
+    for (const Neighbours& c : std::vector<Neighbours>{{"place of the left one", double(width) / both, {24, 0}},
+                                                       {"place of both", 1, {22, 22}}}) {
+        cv::Mat page(code.rows, both, CV_8U, cv::Scalar(255));
+        code.copyTo(page.colRange(0, width));
+        code.copyTo(page.colRange(width + kGap, both));
+        page(cv::Rect(kScratch, 0, 3, c.scratchedRows[0])) = 0;
+        page(cv::Rect(both - kScratch, code.rows - c.scratchedRows[1], 3, c.scratchedRows[1])) = 0;
+        const testing::SymbolPicture picture = testing::MakePicture({page, ""}, MakeLook(3, 5, 0, 3), random);
+        const auto view = ViewGoodsCode(*testing::ToMatrix(picture.image), *OVTransform::GetIdentityMatrix(),
+                                        MakeQuad(picture, c.quadShare, 0), BF_EAN_13);
+        ASSERT_TRUE(view) << c.name;
+        double nearest = 1e9;
+        for (int first : {0, width + kGap}) {
+            if (first > 0 && c.quadShare < 1) continue;
+            testing::Corners truth, found;
+            for (int i = 0; i < 4; ++i) {
+                const float share = static_cast<float>(first + (i == 1 || i == 2 ? width : 0)) / both;
+                const int left = i < 2 ? 0 : 3, right = i < 2 ? 1 : 2;
+                truth[i] = picture.corners[left] + (picture.corners[right] - picture.corners[left]) * share;
+                found[i] = cv::Point2f(view->corners[i].x, view->corners[i].y);
+            }
+            nearest = std::min(nearest, testing::LargestCornerDistance(truth, found));
+        }
+        EXPECT_LE(nearest, 2 * picture.modulePixels) << c.name;
+    }
+}
+
 struct Light {
     const char* name;
     double shade;  // of what is left behind a hard shadow's edge

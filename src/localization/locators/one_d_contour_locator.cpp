@@ -16,9 +16,6 @@ namespace {
 using Point = OVPoint_<int>;
 using Members = std::vector<GroupMember>;
 
-constexpr uint64_t kLinearFormats = kPlainLinearFormats | BF_GS1_DATABAR_LIMITED | BF_GS1_COMPOSITE |
-                                    BF_NONSTANDARD_BARCODE | BF_PHARMACODE_ONE_TRACK | BF_TELEPEN | BF_TELEPEN_NUMERIC;
-
 bool IsMarked(const CodeConnBlock& block) { return block.sideIndex >= 0; }
 
 Point MiddleOf(const Point& a, const Point& b) {
@@ -46,7 +43,7 @@ struct LVX1DContourLocator::Row {
 
 LVX1DContourLocator::LVX1DContourLocator(OVContourImg* contourImage, uint64_t formats)
     : LVXBarcodeZoneLocatorBase(contourImage, nullptr),
-      mWantsLinear(formats & kLinearFormats),
+      mWantsLinear(formats & kLinearBarFormats),
       mWantsPdf417(formats & (BF_PDF417 | BF_GS1_COMPOSITE)),
       mWantsMicroPdf417(formats & (BF_MICRO_PDF417 | BF_GS1_COMPOSITE)),
       mWantsDataBar(formats & (BF_GS1_DATABAR | BF_GS1_COMPOSITE)) {}

@@ -290,6 +290,21 @@ TEST(LinearDecoding, RowsThatLostABarDontOutvoteWholeOnes) {
     }
 }
 
+// The characters that are left join to a shorter text, and no check character tells.
+TEST(LinearDecoding, CodesThatLostACharacterAreRefused) {
+    constexpr int kCharacterModules = 12, kGapModules = 1;
+    const std::string text = "AB12CD";
+    std::mt19937 random(1);
+    for (size_t lost = 0; lost <= text.size(); ++lost) {  // none in the end
+        testing::DrawnSymbol symbol = testing::DrawSymbol({"8", text, {}});
+        const int first = static_cast<int>(lost + 1) * (kCharacterModules + kGapModules);  // behind the start character
+        if (lost < text.size()) symbol.modules.colRange(first, first + kCharacterModules) = 255;
+        testing::LinearZone zone(testing::MakePicture(symbol, {}, random));
+        const OVRef<matrixcore::Result> result = Decode(zone, BF_CODE_39);
+        EXPECT_EQ(result ? result->text : "", lost < text.size() ? "" : text) << lost;
+    }
+}
+
 // Wide spaces of the code itself aren't taken for the gap before an add-on.
 TEST(LinearDecoding, AddOnsAreFoundWhereTheyAre) {
     static const char kDigits[] = "0123456789";

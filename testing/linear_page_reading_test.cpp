@@ -2,6 +2,7 @@
 #include <json/json.h>
 
 #include <algorithm>
+#include <array>
 #include <cctype>
 #include <cstdio>
 #include <cstdlib>
@@ -353,6 +354,25 @@ TEST(LinearPageReading, TextsOfAnyLengthAreReadWhenTheirFormatIsAskedForAlone) {
             if (answer == Answer::kRight || answer == Answer::kMisplaced) continue;
             ADD_FAILURE() << kind.name << " '" << trial.data << "'";
             Report(kind, kClean, length, trial, codes);
+        }
+    }
+}
+
+// As they are printed: guards, and the outer digits of UPC-A, reach below the other bars.
+TEST(LinearPageReading, LongGuardsAreReadAtEveryAngle) {
+    std::mt19937 random(TestSeed(2));
+    PageReader reader(1);
+    for (const auto& [symbology, data, text] :
+         std::vector<std::array<const char*, 3>>{{"13", "401234567890", "4012345678901"},
+                                                 {"13", "4012345", "40123455"},
+                                                 {"34", "73425558818", "734255588180"},
+                                                 {"37", "0123456", "01234565"}}) {
+        const DrawnSymbol symbol = DrawSymbol({symbology, data, {}});
+        for (const double degrees : {0, 42, 44, 46, 48, 90, 135}) {
+            const Look look{.modulePixels = 4, .degrees = degrees, .perspective = 0.05};
+            const std::vector<ReadCode> codes = reader.Read(MakePicture(symbol, look, random).image);
+            ASSERT_EQ(codes.size(), 1u) << text << " at " << degrees;
+            EXPECT_EQ(codes[0].text, text) << degrees;
         }
     }
 }

@@ -50,6 +50,9 @@ public:
         const Point region[] = {ToRegion(0, 0), ToRegion(columns, 0), ToRegion(columns, columns), ToRegion(0, columns)};
         OVMatrix transform(pictureToRegion);
         OVTransform::AddPrespectiveMatToOperateMat(transform, *OVTransform::GetPerspectiveTransform(region, upright));
+        const int right = picture.GetCols() - 1, bottom = picture.GetRows() - 1;
+        mOutline =
+            OV_Quad(OVTransform::CalOperatePts({{{0, 0}, {right, 0}, {right, bottom}, {0, bottom}}}, &transform));
         auto rows = MakeOVRefOfObject<OVMatrix>();
         if (OVTransform::OVWarpPerspective(picture, *rows, transform,
                                            static_cast<int>(columns * (kBefore + 1 + kBehind)), 2 * mRows,
@@ -62,6 +65,15 @@ public:
 
     int CountRows() const { return mPixels && !mPixels->empty() ? mPixels->GetRows() : 0; }
     Point ToRegion(float column, float row) const { return mOrigin + mColumn * column + mRow * row; }
+
+    int GetPixel(float column, int row) const {
+        return mPixels->ptr(row)[std::clamp(MathUtils::round(column), 0, mPixels->GetCols() - 1)];
+    }
+
+    // Beyond its border the picture goes on as it ends there.
+    bool IsInPicture(float column, int row) const {
+        return mOutline.IsPointInQuadrilateral({MathUtils::round(column), row});
+    }
 
     // An equal code may stand beside this one.
     bool IsInQuad(float first, float last) const {
@@ -132,6 +144,7 @@ private:
     int mRows = 0;       // between the quad's upper and lower side
     float mQuadStart = 0, mQuadEnd = 0;
     Point mOrigin, mColumn, mRow;
+    OV_Quad mOutline;  // of the whole picture
     OVRef<OVMatrix> mPixels;
 };
 
@@ -174,94 +187,120 @@ void KeepOneCode(std::vector<GoodsRow>& rows, const std::string& text) {
     }
 }
 
-// Through a place on the rows that have the text.
-Slant FitSlant(const std::vector<GoodsRow>& rows, std::string GoodsRow::*text, const std::string& wanted,
-               float GoodsRow::*place) {
+Slant FitSlant(const std::vector<Point>& points) {
     std::vector<float> slopes, offsets;
-    for (size_t i = 0; i < rows.size(); ++i) {
-        for (size_t j = i + 1; j < rows.size(); ++j) {
-            if (rows[i].*text != wanted || rows[j].*text != wanted) continue;
-            slopes.push_back((rows[j].*place - rows[i].*place) / static_cast<float>(j - i));
+    for (size_t i = 0; i < points.size(); ++i) {
+        for (size_t j = i + 1; j < points.size(); ++j) {
+            const Point step = points[j] - points[i];
+            if (step.x != 0) slopes.push_back(step.y / step.x);
         }
     }
     Slant slant;
     if (!slopes.empty()) slant.slope = TakeMedian(slopes);
-    for (size_t i = 0; i < rows.size(); ++i) {
-        if (rows[i].*text == wanted) offsets.push_back(rows[i].*place - slant.slope * static_cast<float>(i));
-    }
+    for (const Point& point : points) offsets.push_back(point.y - slant.slope * point.x);
     if (!offsets.empty()) slant.offset = TakeMedian(offsets);
     return slant;
 }
 
-// The rows that the bars of one half of the code reach, by how many of its edges a row has.
+// Through a place on the rows that have the text.
+Slant FitSlant(const std::vector<GoodsRow>& rows, std::string GoodsRow::*text, const std::string& wanted,
+               float GoodsRow::*place) {
+    std::vector<Point> points;
+    for (size_t y = 0; y < rows.size(); ++y) {
+        if (rows[y].*text == wanted) points.push_back({static_cast<float>(y), rows[y].*place});
+    }
+    return FitSlant(points);
+}
+
+// The upper and the lower side of a code: where its bars end.
 class BarEnds {
 public:
-    BarEnds(const std::vector<Edges>& edges, const std::vector<GoodsRow>& rows, const std::string& text,
-            const Slant& first, const Slant& last)
-        : mEdges(edges), mFirst(first), mLast(last) {
-        int distance = static_cast<int>(rows.size());
+    BarEnds(const RowPicture& picture, const std::vector<Edges>& edges, const std::vector<GoodsRow>& rows,
+            const std::string& text, const Slant& first, const Slant& last)
+        : mPicture(picture), mFirst(first), mLast(last) {
         for (int y = 0; y < static_cast<int>(rows.size()); ++y) {
-            const int ownDistance = std::abs(2 * y - static_cast<int>(rows.size()));
-            if (rows[y].text != text || ownDistance >= distance) continue;
-            distance = ownDistance;
-            mMiddle = y;
+            if (rows[y].text == text) mRows.push_back(y);
         }
-        const GoodsRow& model = rows[mMiddle];
-        for (size_t i = 0; i < model.edgeCount; ++i) {
-            mPlaces.push_back((edges[mMiddle][model.firstEdge + i] - model.first) / (model.last - model.first));
+        const int middle = mRows[mRows.size() / 2];
+        const GoodsRow& model = rows[middle];
+        const float* edge = edges[middle].data() + model.firstEdge;
+        for (size_t i = 0; i + 1 < model.edgeCount; ++i) {
+            mElements.push_back(((edge[i] + edge[i + 1]) / 2 - model.first) / (model.last - model.first));
         }
     }
 
-    // The last row in a direction; damage may hide some before it.
-    int Find(bool inSecondHalf, int direction) const {
-        constexpr float kLargestGap = 0.18f;  // of all rows
-        const int count = static_cast<int>(mEdges.size()), gap = static_cast<int>(kLargestGap * count);
-        int end = mMiddle;
-        for (int y = mMiddle; y >= 0 && y < count && std::abs(y - end) <= gap; y += direction) {
-            if (HasBars(y, inSecondHalf)) end = y;
+    Slant FindSide(int direction) const {
+        std::vector<Point> ends;
+        for (size_t bar = 0; bar + 1 < mElements.size(); bar += 2) {
+            const float row = FindEnd(bar, direction);
+            ends.push_back({FindColumn(bar, row), row});
         }
-        return end;
+        return FitSlant(ends);
     }
 
 private:
-    bool HasBars(int y, bool inSecondHalf) const {
-        constexpr float kLeastShare = 0.6f, kTolerance = 0.005f;  // about half a module
-        const float first = mFirst.At(static_cast<float>(y)), length = mLast.At(static_cast<float>(y)) - first;
-        const size_t half = mPlaces.size() / 2, begin = inSecondHalf ? half : 0;
-        int found = 0;
-        for (size_t i = begin; i < begin + half; ++i) {
-            const float place = first + mPlaces[i] * length, reach = kTolerance * length;
-            const auto edge = std::lower_bound(mEdges[y].begin(), mEdges[y].end(), place - reach);
-            if (edge != mEdges[y].end() && *edge <= place + reach) ++found;
-        }
-        return found >= kLeastShare * half;
+    float FindColumn(size_t element, float row) const {
+        const float first = mFirst.At(row);
+        return first + mElements[element] * (mLast.At(row) - first);
     }
 
-    const std::vector<Edges>& mEdges;
+    // From a bar to the space behind it.
+    float MeasureStep(size_t bar, int row) const {
+        const float y = static_cast<float>(row);
+        return static_cast<float>(mPicture.GetPixel(FindColumn(bar + 1, y), row) -
+                                  mPicture.GetPixel(FindColumn(bar, y), row));
+    }
+
+    // Halfway between ink and paper. Damage may hide some rows before it.
+    float FindEnd(size_t bar, int direction) const {
+        constexpr float kLargestGap = 0.18f;  // of all rows
+        std::vector<float> steps;
+        for (int row : mRows) steps.push_back(MeasureStep(bar, row));
+        const float half = TakeMedian(steps) / 2;
+        const int count = mPicture.CountRows(), gap = static_cast<int>(kLargestGap * count);
+        const int middle = mRows[mRows.size() / 2];
+        const auto measureShare = [&](int row) { return MeasureStep(bar, row) / half; };
+        int end = middle;
+        for (int y = middle; y >= 0 && y < count && std::abs(y - end) <= gap; y += direction) {
+            if (!mPicture.IsInPicture(FindColumn(bar, static_cast<float>(y)), y)) break;
+            if (measureShare(y) >= 1) end = y;
+        }
+        const int next = end + direction;
+        if (next < 0 || next >= count) return static_cast<float>(end);
+        const float own = measureShare(end), step = own - measureShare(next);
+        return end + direction * (own > 1 && step > 0 ? std::min((own - 1) / step, 1.0f) : 0);
+    }
+
+    const RowPicture& mPicture;
     Slant mFirst, mLast;
-    int mMiddle = 0;
-    std::vector<float> mPlaces;  // of the edges, as shares of the code's length
+    std::vector<int> mRows;        // that show the code
+    std::vector<float> mElements;  // their middles, as shares of the code's length
 };
 
-}  // namespace
+struct RowReadings {
+    std::vector<Edges> edges;
+    std::vector<GoodsRow> rows;
+};
 
-std::optional<GoodsCodeView> ViewGoodsCode(const OVMatrix& picture, const OVMatrix& pictureToRegion,
-                                           const OV_Quad& quad, uint64_t format) {
-    const RowPicture picturedRows(picture, pictureToRegion, quad);
-    std::vector<Edges> edges(picturedRows.CountRows());
-    std::vector<GoodsRow> rows(edges.size());
-    for (size_t y = 0; y < rows.size(); ++y) {
+RowReadings ReadRows(const RowPicture& picture, uint64_t format) {
+    RowReadings readings{std::vector<Edges>(picture.CountRows()), std::vector<GoodsRow>(picture.CountRows())};
+    for (int y = 0; y < picture.CountRows(); ++y) {
+        GoodsRow& best = readings.rows[y];
         for (size_t neighbours : {2, 8}) {
-            Edges found = picturedRows.FindEdges(static_cast<int>(y), neighbours);
-            GoodsRow row = ReadGoodsRow(format, found);
-            if (!picturedRows.IsInQuad(row.first, row.last)) row = {};
-            if (neighbours > 2 && row.text.size() + row.addOn.size() <= rows[y].text.size() + rows[y].addOn.size()) {
-                continue;
-            }
-            rows[y] = row;
-            edges[y] = std::move(found);
+            Edges edges = picture.FindEdges(y, neighbours);
+            const GoodsRow row = ReadGoodsRow(format, edges);
+            const bool isBetter = row.text.size() + row.addOn.size() > best.text.size() + best.addOn.size();
+            if (!isBetter || !picture.IsInQuad(row.first, row.last)) continue;
+            best = row;
+            readings.edges[y] = std::move(edges);
         }
     }
+    return readings;
+}
+
+// `isWhole`: whether the rows reach beyond the code's upper and lower side.
+std::optional<GoodsCodeView> ViewRows(const RowPicture& picture, uint64_t format, bool& isWhole) {
+    auto [edges, rows] = ReadRows(picture, format);
     GoodsCodeView view;
     view.text = Vote(rows, &GoodsRow::text);
     if (view.text.empty()) return {};
@@ -269,18 +308,15 @@ std::optional<GoodsCodeView> ViewGoodsCode(const OVMatrix& picture, const OVMatr
 
     const Slant first = FitSlant(rows, &GoodsRow::text, view.text, &GoodsRow::first);
     const Slant last = FitSlant(rows, &GoodsRow::text, view.text, &GoodsRow::last);
-    const BarEnds ends(edges, rows, view.text, first, last);
-    // Each half tells its end in the middle of itself.
-    const auto lineThrough = [&](int direction) {
-        const float left = ends.Find(false, direction) + 0.5f * direction;
-        const float right = ends.Find(true, direction) + 0.5f * direction;
-        const float quarter = (last.At(left) - first.At(left)) / 4, slope = (right - left) / (2 * quarter);
-        return Slant{left - slope * (first.At(left) + quarter), slope};
-    };
-    const Slant top = lineThrough(-1), bottom = lineThrough(1);
+    const BarEnds ends(picture, edges, rows, view.text, first, last);
+    const Slant top = ends.FindSide(-1), bottom = ends.FindSide(1);
+    constexpr float kMargin = 2;
+    const auto [highest, lowest] = std::minmax({top.At(first.offset), top.At(last.offset),  //
+                                                bottom.At(first.offset), bottom.At(last.offset)});
+    isWhole = highest > kMargin && lowest < static_cast<float>(picture.CountRows()) - kMargin;
     const auto cross = [&](const Slant& side, const Slant& end) {
         const float row = (end.offset + end.slope * side.offset) / (1 - end.slope * side.slope);
-        const Point point = picturedRows.ToRegion(side.At(row), row);
+        const Point point = picture.ToRegion(side.At(row), row);
         return OVPoint_<int>(MathUtils::round(point.x), MathUtils::round(point.y));
     };
     const auto cornersBetween = [&](const Slant& left, const Slant& right) {
@@ -292,6 +328,22 @@ std::optional<GoodsCodeView> ViewGoodsCode(const OVMatrix& picture, const OVMatr
     if (view.addOnText.empty()) return view;
     view.addOnCorners = cornersBetween(FitSlant(rows, &GoodsRow::addOn, view.addOnText, &GoodsRow::addOnFirst),
                                        FitSlant(rows, &GoodsRow::addOn, view.addOnText, &GoodsRow::addOnLast));
+    return view;
+}
+
+}  // namespace
+
+std::optional<GoodsCodeView> ViewGoodsCode(const OVMatrix& picture, const OVMatrix& pictureToRegion,
+                                           const OV_Quad& quad, uint64_t format) {
+    constexpr int kMostLooks = 5;  // each reaches twice as far
+    std::optional<GoodsCodeView> view;
+    bool isWhole = false;
+    for (int look = 0; look < kMostLooks && !isWhole; ++look) {
+        const RowPicture rows(picture, pictureToRegion, view ? OV_Quad(view->corners) : quad);
+        std::optional<GoodsCodeView> next = ViewRows(rows, format, isWhole);
+        if (!next) break;
+        view = std::move(next);
+    }
     return view;
 }
 

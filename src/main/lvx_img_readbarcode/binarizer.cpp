@@ -68,11 +68,12 @@ template <class IsBlack>
 void MarkBlackPixels(const OVMatrix& source, OVMatrix* image, BitMatrix* bits, IsBlack isBlack) {
     for (int y = 0; y < source.GetRows(); y++) {
         const uint8_t* row = source.ptr(y);
-        uint8_t* imageRow = image ? image->ptr(y) : nullptr;
-        for (int x = 0; x < source.GetCols(); x++) {
-            if (!isBlack(row[x])) continue;
-            if (imageRow) imageRow[x] = kBlack;
-            if (bits) bits->set(x, y);
+        if (image) {
+            uint8_t* imageRow = image->ptr(y);
+            for (int x = 0; x < source.GetCols(); x++) imageRow[x] = isBlack(row[x]) ? kBlack : 0;
+        }
+        for (int x = 0; bits && x < source.GetCols(); x++) {
+            if (isBlack(row[x])) bits->set(x, y);
         }
     }
 }
@@ -206,6 +207,17 @@ int AverageBlackPoint(const std::vector<int>& points, const BlockGrid& grid, Ran
     return sum / ((columns.end - columns.first) * (rows.end - rows.first));
 }
 
+// The threshold of each pixel in a row of blocks. What two blocks share is black by either of them.
+void FillThresholds(const std::vector<int>& points, const BlockGrid& grid, int row, std::vector<uint8_t>& thresholds) {
+    std::fill(thresholds.begin(), thresholds.end(), uint8_t(0));
+    const Range rows = NeighbourRange(row, grid.rows);
+    for (int column = 0; column < grid.columns; column++) {
+        const int threshold = AverageBlackPoint(points, grid, NeighbourRange(column, grid.columns), rows);
+        uint8_t* block = &thresholds[grid.left(column)];
+        for (int x = 0; x < grid.blockWidth; x++) block[x] = std::max(block[x], uint8_t(threshold));
+    }
+}
+
 }  // namespace
 
 HybridBinarizer::HybridBinarizer(OVRef<OVMatrix> source, int blockSizePower, bool outputToMatrix)
@@ -234,20 +246,17 @@ void HybridBinarizer::binarizeBlocks() {
         blackMatrix = MakeOVRefOfObject<BitMatrix>(image.GetCols(), image.GetRows());
     }
 
+    std::vector<uint8_t> thresholds(image.GetCols());
     for (int row = 0; row < grid.rows; row++) {
-        for (int column = 0; column < grid.columns; column++) {
-            const int threshold =
-                AverageBlackPoint(points, grid, NeighbourRange(column, grid.columns), NeighbourRange(row, grid.rows));
-            const int left = grid.left(column), top = grid.top(row);
-            for (int y = top; y < top + grid.blockHeight; y++) {
-                const uint8_t* pixels = image.ptr(y) + left;
-                if (outputToMatrix) {
-                    uint8_t* out = matrix->ptr(y) + left;
-                    for (int x = 0; x < grid.blockWidth; x++) out[x] |= pixels[x] <= threshold ? kBlack : 0;
-                } else {
-                    for (int x = 0; x < grid.blockWidth; x++) {
-                        if (pixels[x] <= threshold) blackMatrix->set(left + x, y);
-                    }
+        FillThresholds(points, grid, row, thresholds);
+        for (int y = grid.top(row); y < grid.top(row) + grid.blockHeight; y++) {
+            const uint8_t* pixels = image.ptr(y);
+            if (outputToMatrix) {
+                uint8_t* out = matrix->ptr(y);
+                for (int x = 0; x < image.GetCols(); x++) out[x] |= pixels[x] <= thresholds[x] ? kBlack : 0;
+            } else {
+                for (int x = 0; x < image.GetCols(); x++) {
+                    if (pixels[x] <= thresholds[x]) blackMatrix->set(x, y);
                 }
             }
         }

@@ -55,7 +55,9 @@ void CheckGoodsCode(DecodeBarcodeObject& code, const LVX_BarcodeReaderTaskSettin
     const bool hasAddOn = code.payload.text.starts_with(view->text + kAddOnSeparator);
     if (hasAddOn && view->addOnText.empty()) return;  // read where no row is whole
     SetCode(code, view->text, view->corners);
-    if (withAddOn && !view->addOnText.empty()) JoinAddOn(code, *MakeAddOn(code, *view));
+    if (!withAddOn || view->addOnText.empty()) return;
+    const OVQuadPoints &corners = view->corners, &addOnCorners = view->addOnCorners;
+    JoinAddOn(code, *MakeAddOn(code, *view), OV_Quad(corners[0], addOnCorners[1], addOnCorners[2], corners[3]));
 }
 
 void CheckGoodsCodes(const SectionOutputStruct& output, const LVX_BarcodeReaderTaskSetting& task) {

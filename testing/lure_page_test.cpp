@@ -47,8 +47,8 @@ double MeasureThreshold(const cv::Mat& page) {
 // pages, are kept in the folder ORVANE_LOST_PICTURES.
 TEST(SlowLurePages, NothingIsRead) {
     constexpr double kDear = 150;
-    const char *wantedCount = std::getenv("ORVANE_TEST_COUNT"), *folder = std::getenv("ORVANE_LOST_PICTURES");
-    const int count = wantedCount ? std::max(1, std::atoi(wantedCount)) : 10;
+    const char* folder = std::getenv("ORVANE_LOST_PICTURES");
+    const int count = TestCount(10);
     const uint32_t seed = TestSeed(9);
     struct Request {
         const char* name;

@@ -15,6 +15,7 @@
 #include "localization/mode_helpers.h"
 #include "localization/statistics_mode.h"
 #include "matrix/aztec/aztec_sampler.h"
+#include "oned/fragment_selection.h"
 #include "pipeline/geometry_helpers.h"
 #include "platform/base/mathutils.h"
 #include "platform/base/ovlog.h"
@@ -56,7 +57,7 @@ public:
         };
         for (const Family& family : kFamilies) {
             if (ShouldStopAtCheckPoint(mZones)) break;
-            if (!(mZones.formats & family.formats)) continue;
+            if (!(mContours.formatMask & family.formats)) continue;
             Areas found = (this->*family.locate)();
             for (const OVRef<LVX_CodeArea>& area : found) {
                 area->localizationMode = LM_CONNECTED_BLOCKS;
@@ -241,6 +242,15 @@ private:
     CodeAreaUnits mLowConfidence;
 };
 
+// Text and tables look like MicroPDF417 and GS1 DataBar codes: without decoders for these, that would be searched and
+// read for nothing.
+uint64_t GetLocatedFormats(uint64_t formats) {
+    if (!LVXModuleLoader::Instance().Table().DecodeMicroPDF417)
+        formats &= ~uint64_t{BF_MICRO_PDF417 | BF_GS1_COMPOSITE};
+    if (!SelectFragmentDecoder(BF_GS1_DATABAR_OMNIDIRECTIONAL)) formats &= ~uint64_t{BF_GS1_DATABAR};
+    return formats;
+}
+
 }  // namespace
 
 void LocateByConnectedBlocks(DP_CandidateBarcodeZones& zones) {
@@ -255,10 +265,7 @@ void LocateByConnectedBlocks(DP_CandidateBarcodeZones& zones) {
     const OVRef<OVMatrix> binary = GetZoneBinaryImage(zones);
     if (!zones.contourImage || !binary) return;
     EnsureZoneTransform(zones);
-    // Text looks like small MicroPDF417 codes: without a decoder for them that would be searched and read for nothing.
-    const bool hasMicroPdf417Decoder = LVXModuleLoader::Instance().Table().DecodeMicroPDF417 != nullptr;
-    zones.contourImage->formatMask =
-        hasMicroPdf417Decoder ? zones.formats : zones.formats & ~uint64_t{BF_MICRO_PDF417 | BF_GS1_COMPOSITE};
+    zones.contourImage->formatMask = GetLocatedFormats(zones.formats);
     zones.contourImage->ClassifyContours(zones.sizeSettings->minDataMatrixRatio);
     ConnectedBlocksSearch(zones, binary).Run();
 }

@@ -57,7 +57,7 @@ public:
         };
         for (const Family& family : kFamilies) {
             if (ShouldStopAtCheckPoint(mZones)) break;
-            if (!(mContours.formatMask & family.formats)) continue;
+            if (!(mZones.formats & family.formats)) continue;
             Areas found = (this->*family.locate)();
             for (const OVRef<LVX_CodeArea>& area : found) {
                 area->localizationMode = LM_CONNECTED_BLOCKS;
@@ -111,7 +111,9 @@ private:
     }
     Areas LocateAztec() { return MakeAreas(mContours.aztecBlocks, &ConnectedBlocksSearch::FillAztecArea); }
 
+    // Tables look like stacked codes: without a decoder for them, these would be bounded for nothing.
     Areas LocateDataBar() {
+        if (!SelectFragmentDecoder(BF_GS1_DATABAR_OMNIDIRECTIONAL)) return {};
         mIndex->ClearSpatialIndex();
         mIndex->InsertBlocksToSpatialIndex(mContours.dataBarBlocks, kByCentre, nullptr);
         Areas found;
@@ -242,15 +244,6 @@ private:
     CodeAreaUnits mLowConfidence;
 };
 
-// Text and tables look like MicroPDF417 and GS1 DataBar codes: without decoders for these, that would be searched and
-// read for nothing.
-uint64_t GetLocatedFormats(uint64_t formats) {
-    if (!LVXModuleLoader::Instance().Table().DecodeMicroPDF417)
-        formats &= ~uint64_t{BF_MICRO_PDF417 | BF_GS1_COMPOSITE};
-    if (!SelectFragmentDecoder(BF_GS1_DATABAR_OMNIDIRECTIONAL)) formats &= ~uint64_t{BF_GS1_DATABAR};
-    return formats;
-}
-
 }  // namespace
 
 void LocateByConnectedBlocks(DP_CandidateBarcodeZones& zones) {
@@ -265,7 +258,10 @@ void LocateByConnectedBlocks(DP_CandidateBarcodeZones& zones) {
     const OVRef<OVMatrix> binary = GetZoneBinaryImage(zones);
     if (!zones.contourImage || !binary) return;
     EnsureZoneTransform(zones);
-    zones.contourImage->formatMask = GetLocatedFormats(zones.formats);
+    // Text looks like small MicroPDF417 codes: without a decoder for them that would be searched and read for nothing.
+    const bool hasMicroPdf417Decoder = LVXModuleLoader::Instance().Table().DecodeMicroPDF417 != nullptr;
+    zones.contourImage->formatMask =
+        hasMicroPdf417Decoder ? zones.formats : zones.formats & ~uint64_t{BF_MICRO_PDF417 | BF_GS1_COMPOSITE};
     zones.contourImage->ClassifyContours(zones.sizeSettings->minDataMatrixRatio);
     ConnectedBlocksSearch(zones, binary).Run();
 }

@@ -44,7 +44,8 @@ double MeasureThreshold(const cv::Mat& page) {
     return best;
 }
 
-constexpr double kDear = 150;
+// What a page may cost in the mean of its kind. Single ones, and a busy machine, need some room.
+constexpr double kDear = 150, kMostOfOnePage = 250;
 
 // In adaptive thresholds of the page, by processor time. What else runs on the machine only adds: a dear page is
 // measured again.
@@ -85,11 +86,13 @@ TEST(SlowLurePages, NothingIsRead) {
                 sum += cost;
                 highest = std::max(highest, cost);
                 const std::string name = std::string(lure.name) + ", " + request.name + " " + std::to_string(i);
+                EXPECT_LT(cost, kMostOfOnePage) << name;
                 for (const ReadCode& code : codes) ADD_FAILURE() << name << ": " << code.format << " " << code.text;
                 if (folder && (!codes.empty() || cost > kDear)) {
                     WritePicture(std::string(folder) + "/" + name + ".png", page);
                 }
             }
+            EXPECT_LT(sum / count, kDear) << lure.name << ", " << request.name;
             std::printf("%-18s %-12s %4.0f thresholds, most %4.0f\n", request.name, lure.name, sum / count, highest);
             std::fflush(stdout);
         }

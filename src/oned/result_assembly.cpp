@@ -5,7 +5,6 @@
 
 #include "oned/oned_decoder.h"
 #include "oned/score_adjustment.h"
-#include "oned/symbol_surroundings.h"
 #include "platform/base/mathutils.h"
 
 namespace orvane::lvx {
@@ -130,7 +129,7 @@ int FindModuleSize(const LVXOnedDecoderBase& decoder) {
 
 OVRef<matrixcore::Result> LVXOnedDecoder::DecodeRowPatterns(bool reverse) {
     constexpr char kGroupSeparator = 0x1D;
-    if ((!IsUnitSequencePlausible() && !mNoStartStop) || MayBelongToLongerCode(*this)) return {};
+    if (!IsUnitSequencePlausible() && !mNoStartStop) return {};
     SequenceText text;
     if (!ReadSequence(*this, {}, {}, false, text)) return {};
     LessenForMissingStops(mRows, text.score);

@@ -469,8 +469,7 @@ std::string MakeTestName(const LinearKind& kind) {
 class SlowLinearPageReading : public ::testing::TestWithParam<LinearKind> {};
 
 TEST_P(SlowLinearPageReading, Rates) {
-    const char* wantedCount = std::getenv("ORVANE_TEST_COUNT");  // pictures a condition
-    const int count = wantedCount ? std::atoi(wantedCount) : 100;
+    const int count = TestCount(100);  // pictures a condition
     const LinearKind& kind = GetParam();
     PageReader reader(MakeSettings(kind));
     std::mt19937 random(TestSeed(1));

@@ -206,6 +206,26 @@ TEST(MatrixReading, Pdf417WithOneSideCutOff) {
     EXPECT_EQ(ReadOnly(reader, whole.colRange(lost, whole.cols).clone()), text);
 }
 
+TEST(MatrixReading, CodesThatLieHalfInTheShade) {
+    constexpr int kPictures = 8;
+    constexpr double kShade = 0.45, kMarginPixels = 300;
+    std::mt19937 random(TestSeed(6));
+    PageReader reader(4);
+    for (const char* symbology : {"71", "58", "92"}) {
+        int read = 0;
+        for (int i = 0; i < kPictures; ++i) {
+            const std::string text = LettersOf(12, random);
+            Look look{.modulePixels = 3.0 + i, .degrees = PickAngle(random), .blurModules = 0.3, .noiseSigma = 3};
+            look.marginModules = kMarginPixels / look.modulePixels;
+            cv::Mat picture = MakePicture(DrawSymbol({symbology, text, {}}), look, random).image;
+            cv::Mat half = picture.rowRange(0, picture.rows / 2);
+            half.convertTo(half, -1, kShade);
+            read += ReadOnly(reader, picture) == text;
+        }
+        EXPECT_GE(read, kPictures * 3 / 4) << symbology;
+    }
+}
+
 TEST(MatrixReading, APageWithOneCodeOfEachKind) {
     struct Kind {
         const char* format;
@@ -246,7 +266,7 @@ TEST(MatrixReading, APageWithOneCodeOfEachKind) {
 
 // Whole pictures of codes with modules of two pixels.
 TEST(SlowMatrixReading, SmallModules) {
-    constexpr int kPictures = 100;
+    const int pictures = TestCount(100);
     std::mt19937 random(TestSeed(6));
     PageReader reader(4);
     struct Kind {
@@ -258,14 +278,14 @@ TEST(SlowMatrixReading, SmallModules) {
          {Kind{"Aztec", "92", 50, 0.8}, Kind{"DataMatrix", "71", 50, 0.93}, Kind{"QR code", "58", 50, 0.95},
           Kind{"Micro QR code", "97", 10, 0.95}, Kind{"PDF417", "55", 50, 0.95}}) {
         int read = 0;
-        for (int i = 0; i < kPictures; ++i) {
+        for (int i = 0; i < pictures; ++i) {
             const std::string text = LettersOf(3 + int(random() % (kind.mostLetters - 2)), random);
             const DrawnSymbol symbol = DrawSymbol({kind.symbology, text, {}});
             const Look look{.modulePixels = 2, .degrees = PickAngle(random), .blurModules = 0.3, .noiseSigma = 6};
             read += ReadOnly(reader, MakePicture(symbol, look, random).image) == text;
         }
-        std::printf("%-14s %d of %d\n", kind.name, read, kPictures);
-        EXPECT_GE(read, kind.leastRead * kPictures) << kind.name;
+        std::printf("%-14s %d of %d\n", kind.name, read, pictures);
+        EXPECT_GE(read, kind.leastRead * pictures) << kind.name;
     }
 }
 

@@ -84,6 +84,16 @@ DrawnSymbol DrawSymbol(const SymbolRequest& request, int barHeight) {
     return symbol;
 }
 
+SymbolRequest WithOtherText(SymbolRequest request, std::mt19937& random) {
+    std::string& data = request.data;
+    for (size_t i = data[0] == '[' ? data.find(']') : 0; i < data.size(); ++i) {
+        char& c = data[i];
+        if (c >= '1' && c <= '9') c = static_cast<char>('1' + random() % 9);
+        if (c >= 'a' && c <= 'z') c = static_cast<char>('a' + random() % 26);
+    }
+    return request;
+}
+
 PageDrawer::PageDrawer(int width, int height, int paper) : mPage(height, width, CV_8U, cv::Scalar(paper)) {}
 
 Corners PageDrawer::Add(const DrawnSymbol& symbol, const Look& look, cv::Point2f centre, std::mt19937& random) {
@@ -194,6 +204,11 @@ uint32_t TestSeed(uint32_t standard) {
     std::printf("ORVANE_TEST_SEED=%u\n", seed);
     std::fflush(stdout);  // also when the test crashes
     return seed;
+}
+
+int TestCount(int standard) {
+    const char* wanted = std::getenv("ORVANE_TEST_COUNT");
+    return wanted ? std::max(1, std::atoi(wanted)) : standard;
 }
 
 }  // namespace orvane::testing

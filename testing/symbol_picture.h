@@ -26,6 +26,9 @@ struct DrawnSymbol {
 };
 DrawnSymbol DrawSymbol(const SymbolRequest& request, int barHeight = 40);
 
+// The same kind of text with other digits and small letters; GS1 data keeps its first field.
+SymbolRequest WithOtherText(SymbolRequest request, std::mt19937& random);
+
 // How the camera sees it.
 struct Look {
     double modulePixels = 4;
@@ -72,5 +75,8 @@ double LargestCornerDistance(const Corners& truth, const Corners& found);
 
 // The seed of a test run: ORVANE_TEST_SEED, or the given one; printed so that a failure can be repeated.
 uint32_t TestSeed(uint32_t standard);
+
+// How many pictures a slow test draws: ORVANE_TEST_COUNT, or the given number.
+int TestCount(int standard);
 
 }  // namespace orvane::testing

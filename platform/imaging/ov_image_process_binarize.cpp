@@ -18,6 +18,7 @@ constexpr int kNearBlock = 21, kWideBlock = 2 * kNearBlock;
 // A square of pixels: the sum of its grey levels, and how many of it are ink or as dark as their surroundings.
 struct Cell {
     int area, grey, ink, flat;
+    int GetMean() const { return grey / area; }
 };
 
 // The picture in cells, collected while its rows are binarised.
@@ -40,11 +41,12 @@ public:
 
     void AddRow(int y, const uint8_t* grey, const uint8_t* mean, const uint8_t* ink, int compensation) {
         const uint8_t limit = static_cast<uint8_t>(std::clamp(compensation, 0, 255));
+        const int width = mImage.width;  // a local one lets the compiler do many pixels at a time
         uint16_t* greySum = mGrey.data();
         uint8_t *inkCount = mInk.data(), *flatCount = mFlat.data();
-        for (int x = 0; x < mImage.width; ++x) greySum[x] += grey[x];
-        for (int x = 0; x < mImage.width; ++x) inkCount[x] += ink[x] & 1;
-        for (int x = 0; x < mImage.width; ++x) {
+        for (int x = 0; x < width; ++x) greySum[x] += grey[x];
+        for (int x = 0; x < width; ++x) inkCount[x] += ink[x] & 1;
+        for (int x = 0; x < width; ++x) {
             const uint8_t difference = std::max(grey[x], mean[x]) - std::min(grey[x], mean[x]);
             flatCount[x] += difference <= limit;
         }
@@ -153,7 +155,84 @@ void InkCells(const uint8_t* marked, const CellGrid& cells, uint8_t* ink, int wi
     }
 }
 
-void FillHollows(const CellGrid& cells, int compensation, cv::Mat& ink) {
+void FillHollows(const CellGrid& cells, const cv::Mat& hollow, cv::Mat& ink) {
+    cv::Mat grown;
+    cv::dilate(hollow, grown, cv::Mat());  // by one cell, to join the ink around it
+    for (int row = 0; row < ink.rows; ++row) InkCells(grown.ptr(row / cells.side()), cells, ink.ptr(row), ink.cols);
+}
+
+// Beside a hard edge of light, paper in the shade is darker than the mean and passes for ink: a bar that joins whatever
+// code lies across the edge. It is no darker than the flat paper that it belongs to.
+class PaperInShade {
+public:
+    PaperInShade(const CellGrid& cells, int compensation)
+        : mCells(cells),
+          mCompensation(std::min(compensation, 255)),
+          mLevels(cells.rows(), cells.columns(), CV_16S, cv::Scalar(kUnknown)) {}
+
+    void Clear(const cv::Mat& flat, const cv::Mat& hollow, const cv::Mat& grey, cv::Mat& ink) {
+        StartFromFlatPaper(flat, hollow);
+        while (!mOpen.empty()) {
+            const cv::Point cell = mOpen.back();
+            mOpen.pop_back();
+            for (const cv::Point& way : {cv::Point(-1, 0), {1, 0}, {0, -1}, {0, 1}}) Spread(cell, cell + way);
+        }
+        for (const cv::Point& cell : mFound) ClearAround(cell, grey, ink);
+    }
+
+private:
+    static constexpr int kUnknown = -1;
+
+    // What is hardly lighter than the darkest place is solid ink.
+    void StartFromFlatPaper(const cv::Mat& flat, const cv::Mat& hollow) {
+        constexpr int kLeastContrast = 3;  // compensations
+        int darkest = 255;
+        for (int row = 0; row < mCells.rows(); ++row) {
+            for (int column = 0; column < mCells.columns(); ++column) {
+                darkest = std::min(darkest, mCells.At(column, row).GetMean());
+            }
+        }
+        for (int row = 0; row < mCells.rows(); ++row) {
+            for (int column = 0; column < mCells.columns(); ++column) {
+                if (!flat.at<uint8_t>(row, column)) continue;
+                const int level = mCells.At(column, row).GetMean();
+                mLevels.at<int16_t>(row, column) = static_cast<int16_t>(level);
+                const bool isSolid =
+                    hollow.at<uint8_t>(row, column) || level < darkest + kLeastContrast * mCompensation;
+                if (!isSolid) mOpen.emplace_back(column, row);
+            }
+        }
+    }
+
+    void Spread(const cv::Point& from, const cv::Point& to) {
+        if (!cv::Rect(0, 0, mCells.columns(), mCells.rows()).contains(to)) return;
+        int16_t& level = mLevels.at<int16_t>(to);
+        const int16_t paper = mLevels.at<int16_t>(from);
+        if (level != kUnknown || std::abs(mCells.At(to.x, to.y).GetMean() - paper) > mCompensation) return;
+        level = paper;
+        mOpen.push_back(to);
+        mFound.push_back(to);
+    }
+
+    // The edge of light, or of the code, runs through the cells beside it.
+    void ClearAround(const cv::Point& cell, const cv::Mat& grey, cv::Mat& ink) const {
+        const int side = mCells.side(), darkestPaper = mLevels.at<int16_t>(cell) - mCompensation;
+        const cv::Rect area =
+            cv::Rect((cell.x - 1) * side, (cell.y - 1) * side, 3 * side, 3 * side) & cv::Rect({}, ink.size());
+        for (int y = area.y; y < area.br().y; ++y) {
+            const uint8_t* levels = grey.ptr(y);
+            uint8_t* pixels = ink.ptr(y);
+            for (int x = area.x; x < area.br().x; ++x) pixels[x] &= levels[x] >= darkestPaper ? 0 : 255;
+        }
+    }
+
+    const CellGrid& mCells;
+    const int mCompensation;
+    cv::Mat mLevels;                       // of paper, by cell
+    std::vector<cv::Point> mOpen, mFound;  // found are those that aren't flat
+};
+
+void SettleFlatAreas(const CellGrid& cells, const cv::Mat& grey, int compensation, cv::Mat& ink) {
     bool anyFlat;
     const cv::Mat flat = MarkFlatCells(cells, anyFlat);
     if (!anyFlat) return;
@@ -161,15 +240,13 @@ void FillHollows(const CellGrid& cells, int compensation, cv::Mat& ink) {
     const int areaCount = cv::connectedComponents(flat, labels, 4, CV_32S);
     const std::vector<FlatArea> areas = MeasureFlatAreas(cells, labels, areaCount);
 
+    cv::Mat hollow(labels.size(), CV_8U);
     std::vector<uint8_t> isHollow(areaCount);
     for (int label = 1; label < areaCount; ++label) isHollow[label] = areas[label].IsHollow(compensation);
-    if (std::find(isHollow.begin(), isHollow.end(), 1) == isHollow.end()) return;
-
-    cv::Mat hollow(labels.size(), CV_8U), grown;
     std::transform(labels.begin<int>(), labels.end<int>(), hollow.begin<uint8_t>(),
                    [&](int label) { return isHollow[label]; });
-    cv::dilate(hollow, grown, cv::Mat());  // by one cell, to join the ink around it
-    for (int row = 0; row < ink.rows; ++row) InkCells(grown.ptr(row / cells.side()), cells, ink.ptr(row), ink.cols);
+    PaperInShade(cells, compensation).Clear(flat, hollow, grey, ink);
+    if (cv::countNonZero(hollow) > 0) FillHollows(cells, hollow, ink);
 }
 
 // A wide block sees a small code as a spot on paper and takes the grey between its modules for ink. Ink has to be
@@ -259,7 +336,7 @@ bool OV_ImageProcess::BinImgWithFillInnerSpace(const OVMatrix& grey, OVMatrix& o
             cells.AddRow(row, levels.ptr(row), mean.ptr(row), ink.ptr(row), compensation);
         }
         if (!nearMean.empty()) SettleDoubtfulPixels(ink);
-        FillHollows(cells, compensation, ink);
+        SettleFlatAreas(cells, levels, compensation, ink);
     });
     if (!done) return false;
     out = FromMat(ink);

@@ -143,6 +143,20 @@ TEST(Binarisation, SmallModulesComeApartOnALargePage) {
     EXPECT_EQ(CountValue(binary, 255) + CountValue(binary, 0), 1600 * 1600);
 }
 
+TEST(Binarisation, PaperBesideAHardEdgeOfLightIsNoInk) {
+    constexpr int kLight = 230, kShade = 105, kInk = 10, kBar = 10;
+    for (const int side : {300, 1300}) {  // of narrow and of wide blocks
+        const int middle = side / 2, length = side / 5;
+        OVMatrix page(side, side, OVMatrix::k8U, kLight), binary;
+        FillRect(page, middle, 0, side - middle, side, kShade);
+        for (int i = 0; i < 3; ++i) FillRect(page, middle - length / 2, middle + 2 * i * kBar, length, kBar, kInk);
+        ASSERT_TRUE(OV_ImageProcess::BinImgWithFillInnerSpace(page, binary, 0, 0, 10, true));
+        const OVMatrix bars(binary, {middle - length / 2, middle, length, 5 * kBar});
+        EXPECT_GE(CountValue(bars, 255), 3 * kBar * length) << side;
+        EXPECT_EQ(CountValue(binary, 255), CountValue(bars, 255)) << side;
+    }
+}
+
 TEST(Binarisation, FixedThresholdIncludesItsLevel) {
     const OVRef<OVMatrix> out = OV_ImageProcess::BinarizeImageByThresholdValue(MakeGrey({{99, 100, 101}}), 100);
     EXPECT_EQ(GetRowsOf(*out), (Rows{{255, 255, 0}}));

@@ -73,6 +73,7 @@ private:
     bool TakePicture(int mode, ZonePicture& picture);
     bool TakeUnscaledPicture(ZonePicture& picture) const;
     bool IsToBeSkipped(int mode, const ZonePicture& picture) const;
+    bool ShowsNoBorder(int mode) const;
     void KeepPreparedImage(int mode, const OVRef<OVMatrix>& image);
     void PrepareZone(int index, int mode, LVX_CodeArea& area);
     uint64_t FormatsOfMode(int mode) const;
@@ -101,6 +102,7 @@ private:
     double sharedBinaryScale = 1;
     bool isFirstThresholdMode = true;
     bool judgesFormats = false;
+    int borderScore = -1;  // the best of all units
 
     // Each mode works on a zone of its own and hands these on.
     CodeAreaGroupInfo dataBar;
@@ -196,7 +198,14 @@ bool DeblurModeLoop::IsToBeSkipped(int mode, const ZonePicture& picture) const {
         (wrapper.formats & BF_PHARMACODE_ONE_TRACK)) {
         return true;
     }
+    if (formats.IsFormat(BFG_DATAMATRIX) && ShowsNoBorder(mode)) return true;
     return mode == DM_GRAY_EQUALIZATION && picture.image && IsCodeAreaImageBinary(picture.image, picture.codeArea);
+}
+
+// No grid had the border of a DataMatrix symbol. Rows of dots have three quarters of one.
+bool DeblurModeLoop::ShowsNoBorder(int mode) const {
+    const int leastScore = mode == DM_THRESHOLD_BINARIZATION ? 76 : 80;
+    return borderScore >= 0 && borderScore < leastScore;
 }
 
 void DeblurModeLoop::KeepPreparedImage(int mode, const OVRef<OVMatrix>& image) {
@@ -208,6 +217,7 @@ void DeblurModeLoop::KeepPreparedImage(int mode, const OVRef<OVMatrix>& image) {
 }
 
 DeblurModeLoop::Answer DeblurModeLoop::RunMode(int index, const DeblurModeSetting& setting) {
+    constexpr int kCertainEvidence = 100;
     const int mode = setting.GetMode();
     const int64_t start = AllowLogging(1, LOG_MODE_TEXT) ? GetMilliseconds() : 0;
     if (mode != DM_BASED_ON_LOC_BIN && !scaledInfo && FetchScaledPicture() == Answer::kSettled) return Answer::kSettled;
@@ -238,6 +248,7 @@ DeblurModeLoop::Answer DeblurModeLoop::RunMode(int index, const DeblurModeSettin
     LVX_CodeArea& area = *picture.codeArea;
     if (std::exchange(judgesFormats, false)) linearDecodeRecords = area.linearDecodeRecords;
     DecodeUnits(index, setting, picture);
+    if (!results.empty()) state.bestEvidence = kCertainEvidence;
     dataBar = area.dataBar;
     OVLog::m_instance.WriteTextLog(9, "try DeblurMode cost %d, modeId %d, threadUnits size %d",
                                    static_cast<int>(GetMilliseconds() - start), index, static_cast<int>(units.size()));
@@ -315,6 +326,7 @@ void DeblurModeLoop::DecodeUnits(int modeIndex, const DeblurModeSetting& setting
 }
 
 void DeblurModeLoop::UpdateZoneStatistics(const std::vector<MultiThreadUnit>& batch) {
+    for (const MultiThreadUnit& unit : batch) borderScore = std::max(borderScore, unit.hints.borderScore);
     std::vector<FormatDecodeStat>& records = zone.linearDecodeRecords;
     for (const MultiThreadUnit& unit : batch) {
         auto record = std::find_if(records.begin(), records.end(),

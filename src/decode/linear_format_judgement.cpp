@@ -100,6 +100,9 @@ bool JudgeOnedPossibleFormats(const PreparedMode& mode, UnitBuildingState& state
     if (state.lastJudged.lineCount != 0) earlier.clear();
     Records records;
     if (!ScanFormats(mode, binary, formats, records)) return false;
+    for (const FormatDecodeStat& record : records) {
+        if (record.format != kAddOnFormats) state.bestEvidence = std::max(state.bestEvidence, BetterConfidence(record));
+    }
     SplitEanUpc(records);
     BlendWithEarlierRecords(earlier, records);
     std::stable_sort(records.begin(), records.end(), CompareLinearRecords);

@@ -73,18 +73,27 @@ int LimitKeys(const PreparedMode& mode, int keys) {
     return mode.codeArea.linearClassificationState == kNotClassified ? std::min(keys, 2) : keys;
 }
 
+// True once the binary images of two modes have shown no more than chance of any linear format. Of a code that blur,
+// noise or shadows hide, they show at least an end.
+bool ShowsNoLinearCode(const PreparedMode& mode, const UnitBuildingState& state) {
+    constexpr int kTellingModes = 2, kLeastEvidence = 40;
+    return mode.codeArea.formats.IsFormat(BFG_LINEAR) && state.judgedModes >= kTellingModes &&
+           state.bestEvidence < kLeastEvidence;
+}
+
 // False when no unit of the mode is worth while.
 bool UpdateLinearFormats(const PreparedMode& mode, UnitBuildingState& state, uint64_t formats) {
     std::vector<FormatDecodeStat>& records = mode.codeArea.linearDecodeRecords;
     if (!mode.judgesFormats) {
         const uint64_t known = formats | kAddOnFormats;
         std::erase_if(records, [known](const FormatDecodeStat& record) { return !(record.format & known); });
-        return true;
+        return !ShowsNoLinearCode(mode, state);
     }
     const bool isPossible = JudgeOnedPossibleFormats(mode, state, formats);
     OVLog::m_instance.WriteTextLog(9, "JudgeOnedPossibleFormats result %d, possible count %d", isPossible,
                                    static_cast<int>(records.size()));
-    if (!isPossible) return false;
+    if (!isPossible || ShowsNoLinearCode(mode, state)) return false;
+    ++state.judgedModes;
     return mode.setting.GetMode() == DM_THRESHOLD_BINARIZATION || !HasBars(mode.codeArea) ||
            !RulesOutEveryFormat(records);
 }
@@ -167,7 +176,7 @@ bool BuildModeDecodeUnits(const PreparedMode& mode, UnitBuildingState& state, st
     int keys = ChooseKeys(mode, state);
     if (!UpdateLinearFormats(mode, state, formats)) return false;
     CutFormatsOfFastScan(mode.codeArea);
-    keys = LimitKeys(mode, keys);
+    keys = ShowsNoLinearCode(mode, state) ? 1 : LimitKeys(mode, keys);
     OVLog::m_instance.WriteTextLog(9, "DeblurMode_BinCount %s, %d", ShortNameOf(mode.setting.GetMode()), keys);
 
     for (int i = 0; i < keys; ++i) AddBinDecodeUnits(mode, state, formats, i, units);

@@ -160,6 +160,26 @@ TEST(UnitBuilding, KeysOfAMode) {
     }
 }
 
+TEST(UnitBuilding, ModesAfterTheSecondWantEvidence) {
+    struct Case {
+        const char* name;
+        uint32_t groups;
+        int judgedModes, bestEvidence;
+        size_t units;
+    };
+    for (const Case& c : std::vector<Case>{
+             {"chance", BFG_LINEAR, 2, 30, 0},
+             {"an end was seen", BFG_LINEAR, 2, 50, 2},
+             {"other modes may see more", BFG_LINEAR, 1, 30, 2},
+             {"may be a stacked code", BFG_LINEAR | BFG_DATABAR, 2, 30, 2},
+         }) {
+        Zone zone(c.groups, {{BF_CODE_128, 30, 0}});
+        zone.state.judgedModes = c.judgedModes;
+        zone.state.bestEvidence = c.bestEvidence;
+        EXPECT_EQ(zone.Build(DM_SMOOTHING, BF_CODE_128).size(), c.units) << c.name;
+    }
+}
+
 TEST(UnitBuilding, DeepAnalysisOfShortZonesWithEvidence) {
     Zone zone(BFG_QR);
     ASSERT_EQ(zone.Build(DM_DEEP_ANALYSIS, BF_ALL).size(), 1u);

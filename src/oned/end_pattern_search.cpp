@@ -100,12 +100,12 @@ void LVXIFragmentDecoder::FindElementAtPosition(std::pair<int, int>& range, cons
     }
     int start = last - reach;
     if (format == BF_MATRIX_25) start = std::min(start, last - kMatrixElements);
-    if (format & kTelepenFormats) start = std::max(start, last - kTelepenElements);
     for (int i = last; i >= first; --i) {
         if (elements[i].finerStart >= kFineRowLength - fineReach) continue;
         start = std::min(start, i);
         break;
     }
+    if (format & kTelepenFormats) start = std::max(start, last - kTelepenElements);
     if (format == BF_INDUSTRIAL_25) start = std::min(start, last - kIndustrialElements + 1);
     range = {std::max(start, first), last};
 }

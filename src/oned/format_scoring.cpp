@@ -46,6 +46,7 @@ public:
             start.score /= 2;
             stop.score /= 2;
         }
+        if (IsTooLong(start.element, stop.element)) return 0;
         const int score = std::min(Weigh(start.score, stop.score, characterScore), kMostRowScore);
         return IsTooWide(row, start.element, stop.element) ? score / 2 : score;
     }
@@ -96,6 +97,12 @@ private:
         if (mFormat != BF_MSI_CODE) return static_cast<int>((startScore + stopScore) * mWeight);
         const double start = startScore * kEndShare + characterScore, stop = stopScore * kEndShare + characterScore;
         return static_cast<int>((stop * 0.5 + start * 0.5) * mWeight);
+    }
+
+    // Far more elements between the ends than an EAN or UPC code and its add-on have.
+    bool IsTooLong(int firstElement, int lastElement) const {
+        constexpr int kMostElements = 130;
+        return (mFormat & kEanUpcFormats) && std::abs(lastElement - firstElement) > kMostElements;
     }
 
     // More modules between the ends than an EAN or UPC code has.

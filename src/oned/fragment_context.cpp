@@ -4,18 +4,6 @@
 
 namespace orvane::lvx {
 
-namespace {
-
-// Fine units of the row, 0 where each character had better be measured itself: with modules of few pixels, where they
-// vary over the row, and where a character's elements tell its width as a whole.
-int FindModuleWidth(const LVXOnedRowDecoder& row) {
-    LVXOnedDecoderBase& decoder = *row.mDecoder;
-    if ((decoder.mBarcodeFormat & (BF_CODE_128 | BF_CODE_93)) || decoder.GetRelativeModuleSize() <= 0) return 0;
-    return static_cast<int>(decoder.GetAverageWidthSample(-1) / row.GetPixelLength() * kFineRowLength);
-}
-
-}  // namespace
-
 OnedFragmentContext MakeFragmentContext(LVXOnedRowDecoder& row, OnedFragmentParams& params, OnedMatchOptions& options) {
     const LVXOnedDecoderBase& decoder = *row.mDecoder;
     OnedFragmentContext context;
@@ -31,12 +19,15 @@ OnedFragmentContext MakeFragmentContext(LVXOnedRowDecoder& row, OnedFragmentPara
 }
 
 OnedMatchOptions MakeCharacterOptions(const LVXOnedRowDecoder& row) {
+    LVXOnedDecoderBase& decoder = *row.mDecoder;
     OnedMatchOptions options;
-    options.format = row.mDecoder->mBarcodeFormat;
+    options.format = decoder.mBarcodeFormat;
     options.narrowWidth = static_cast<int>(row.AverageNarrowSample(2, true));
     options.wideWidth = static_cast<int>(row.AverageWideSample(2, true));
-    options.moduleWidth = FindModuleWidth(row);
-    const int* spread = row.mDecoder->GetRelativeInkSpread();
+    // The elements of a Code 128 character tell its width as a whole.
+    const bool isMeasuredAlone = options.format == BF_CODE_128;
+    options.moduleWidth = isMeasuredAlone ? 0 : static_cast<int>(decoder.GetRelativeModuleSize());
+    const int* spread = decoder.GetRelativeInkSpread();
     options.relStartSpread = spread[0];
     options.relStopSpread = spread[1];
     return options;

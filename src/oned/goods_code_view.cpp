@@ -22,13 +22,21 @@ Point operator+(const Point& a, const Point& b) { return {a.x + b.x, a.y + b.y};
 Point operator-(const Point& a, const Point& b) { return {a.x - b.x, a.y - b.y}; }
 Point operator*(const Point& a, float factor) { return {a.x * factor, a.y * factor}; }
 
+// How far the rows go on around a quad, as shares of its length and height, and how many cross it at most.
+struct Reach {
+    float before, behind, above;
+    float mostRows;
+};
+// A code may begin a little before its quad, and end with an add-on that is longer than itself.
+constexpr Reach kOwnPlace{0.2f, 1.5f, 0.5f, 64};
+// The quad may be a part of it.
+constexpr Reach kGlimpse{2, 2, 0, 24};
+
 // The rows through a quad and its surroundings as a picture of their own.
 class RowPicture {
 public:
-    RowPicture(const OVMatrix& picture, const OVMatrix& pictureToRegion, const OV_Quad& quad) {
-        // A code may begin a little before its quad, and end with an add-on that is longer than itself.
-        constexpr float kBefore = 0.2f, kBehind = 1.5f, kAbove = 0.5f;
-        constexpr float kColumnsPerPixel = 2, kMostColumns = 2000, kFewestRows = 16, kMostRows = 64;
+    RowPicture(const OVMatrix& picture, const OVMatrix& pictureToRegion, const OV_Quad& quad, const Reach& reach) {
+        constexpr float kColumnsPerPixel = 2, kMostColumns = 2000, kFewestRows = 16;
         Point corners[4];
         for (int i = 0; i < 4; ++i) {
             corners[i] = {static_cast<float>(quad.GetVertices()[i].x), static_cast<float>(quad.GetVertices()[i].y)};
@@ -39,21 +47,25 @@ public:
         const float length = std::hypot(along.x, along.y), height = std::hypot(down.x, down.y);
         if (!(length > 1) || !(height > 1)) return;
         const float columns = std::min(kColumnsPerPixel * length, kMostColumns);
-        mRows = static_cast<int>(std::clamp(height, kFewestRows, kMostRows));
+        mRows = static_cast<int>(std::clamp(height, kFewestRows, reach.mostRows));
         mColumn = along * (1 / columns);
         mRow = down * (1.0f / mRows);
-        mOrigin = start - along * kBefore - down * kAbove;
-        mQuadStart = kBefore * columns;
+        mRowsAbove = static_cast<int>(reach.above * mRows);
+        mOrigin = start - along * reach.before - mRow * mRowsAbove;
+        mQuadStart = reach.before * columns;
         mQuadEnd = mQuadStart + columns;
 
         const Point upright[] = {{0, 0}, {columns, 0}, {columns, columns}, {0, columns}};
         const Point region[] = {ToRegion(0, 0), ToRegion(columns, 0), ToRegion(columns, columns), ToRegion(0, columns)};
         OVMatrix transform(pictureToRegion);
         OVTransform::AddPrespectiveMatToOperateMat(transform, *OVTransform::GetPerspectiveTransform(region, upright));
+        const int right = picture.GetCols() - 1, bottom = picture.GetRows() - 1;
+        mOutline =
+            OV_Quad(OVTransform::CalOperatePts({{{0, 0}, {right, 0}, {right, bottom}, {0, bottom}}}, &transform));
         auto rows = MakeOVRefOfObject<OVMatrix>();
         if (OVTransform::OVWarpPerspective(picture, *rows, transform,
-                                           static_cast<int>(columns * (kBefore + 1 + kBehind)), 2 * mRows,
-                                           OVTransform::kLinear, OVTransform::kReplicate)) {
+                                           static_cast<int>(columns * (reach.before + 1 + reach.behind)),
+                                           mRows + 2 * mRowsAbove, OVTransform::kLinear, OVTransform::kReplicate)) {
             constexpr int kAcrossRows = 5;  // along the bars, where it lessens noise alone
             mPixels = OVBlur::blur(*OVColor::Gray(rows), 1, kAcrossRows);
             MeasureLeastStep();
@@ -63,9 +75,19 @@ public:
     int CountRows() const { return mPixels && !mPixels->empty() ? mPixels->GetRows() : 0; }
     Point ToRegion(float column, float row) const { return mOrigin + mColumn * column + mRow * row; }
 
+    int GetPixel(float column, int row) const {
+        return mPixels->ptr(row)[std::clamp(MathUtils::round(column), 0, mPixels->GetCols() - 1)];
+    }
+
+    // Beyond its border the picture goes on as it ends there.
+    bool IsInPicture(float column, int row) const {
+        return mOutline.IsPointInQuadrilateral({MathUtils::round(column), row});
+    }
+
     // An equal code may stand beside this one.
     bool IsInQuad(float first, float last) const {
-        constexpr float kLeastShare = 0.25f;
+        constexpr float kLeastShare = 0.1f;
+        if (first > last) std::swap(first, last);
         return std::min(last, mQuadEnd) - std::max(first, mQuadStart) > kLeastShare * (last - first);
     }
 
@@ -90,7 +112,7 @@ private:
     void MeasureLeastStep() {
         constexpr float kLeastStep = 0.1f;  // of the contrast between the quad's upper and lower side
         int darkest = 255, lightest = 0;
-        for (int y = mRows / 2; y < CountRows() - mRows / 2; ++y) {
+        for (int y = mRowsAbove; y < mRowsAbove + mRows; ++y) {
             const auto [low, high] = std::minmax_element(mPixels->ptr(y), mPixels->ptr(y) + mPixels->GetCols());
             darkest = std::min<int>(darkest, *low);
             lightest = std::max<int>(lightest, *high);
@@ -130,14 +152,17 @@ private:
 
     int mLeastStep = 1;  // from light to dark
     int mRows = 0;       // between the quad's upper and lower side
+    int mRowsAbove = 0;  // as many as below
     float mQuadStart = 0, mQuadEnd = 0;
     Point mOrigin, mColumn, mRow;
+    OV_Quad mOutline;  // of the whole picture
     OVRef<OVMatrix> mPixels;
 };
 
 // The text that most rows agree on; empty when too few do.
 std::string Vote(const std::vector<GoodsRow>& rows, std::string GoodsRow::*text) {
     constexpr int kLeastRows = 3;
+    constexpr double kLeastShare = 0.6;  // a scratch may turn one digit into another on a third of them
     std::map<std::string, int> votes;
     int all = 0;
     for (const GoodsRow& row : rows) {
@@ -146,7 +171,7 @@ std::string Vote(const std::vector<GoodsRow>& rows, std::string GoodsRow::*text)
         ++all;
     }
     for (const auto& [candidate, count] : votes) {
-        if (count >= kLeastRows && 4 * count > 3 * all) return candidate;
+        if (count >= kLeastRows && count > kLeastShare * all) return candidate;
     }
     return {};
 }
@@ -170,117 +195,144 @@ void KeepOneCode(std::vector<GoodsRow>& rows, const std::string& text) {
     }
     const float place = TakeMedian(places);
     for (GoodsRow& row : rows) {
-        if (row.text != text || std::abs(row.first - place) > (row.last - row.first) / 2) row = {};
+        if (row.text != text || std::abs(row.first - place) > std::abs(row.last - row.first) / 2) row = {};
     }
+}
+
+Slant FitSlant(const std::vector<Point>& points) {
+    std::vector<float> slopes, offsets;
+    for (size_t i = 0; i < points.size(); ++i) {
+        for (size_t j = i + 1; j < points.size(); ++j) {
+            const Point step = points[j] - points[i];
+            if (step.x != 0) slopes.push_back(step.y / step.x);
+        }
+    }
+    Slant slant;
+    if (!slopes.empty()) slant.slope = TakeMedian(slopes);
+    for (const Point& point : points) offsets.push_back(point.y - slant.slope * point.x);
+    if (!offsets.empty()) slant.offset = TakeMedian(offsets);
+    return slant;
 }
 
 // Through a place on the rows that have the text.
 Slant FitSlant(const std::vector<GoodsRow>& rows, std::string GoodsRow::*text, const std::string& wanted,
                float GoodsRow::*place) {
-    std::vector<float> slopes, offsets;
-    for (size_t i = 0; i < rows.size(); ++i) {
-        for (size_t j = i + 1; j < rows.size(); ++j) {
-            if (rows[i].*text != wanted || rows[j].*text != wanted) continue;
-            slopes.push_back((rows[j].*place - rows[i].*place) / static_cast<float>(j - i));
-        }
+    std::vector<Point> points;
+    for (size_t y = 0; y < rows.size(); ++y) {
+        if (rows[y].*text == wanted) points.push_back({static_cast<float>(y), rows[y].*place});
     }
-    Slant slant;
-    if (!slopes.empty()) slant.slope = TakeMedian(slopes);
-    for (size_t i = 0; i < rows.size(); ++i) {
-        if (rows[i].*text == wanted) offsets.push_back(rows[i].*place - slant.slope * static_cast<float>(i));
-    }
-    if (!offsets.empty()) slant.offset = TakeMedian(offsets);
-    return slant;
+    return FitSlant(points);
 }
 
-// The rows that the bars of one half of the code reach, by how many of its edges a row has.
+// The upper and the lower side of a code: where its bars end.
 class BarEnds {
 public:
-    BarEnds(const std::vector<Edges>& edges, const std::vector<GoodsRow>& rows, const std::string& text,
-            const Slant& first, const Slant& last)
-        : mEdges(edges), mFirst(first), mLast(last) {
-        int distance = static_cast<int>(rows.size());
+    BarEnds(const RowPicture& picture, const std::vector<Edges>& edges, const std::vector<GoodsRow>& rows,
+            const std::string& text, const Slant& first, const Slant& last)
+        : mPicture(picture), mFirst(first), mLast(last) {
         for (int y = 0; y < static_cast<int>(rows.size()); ++y) {
-            const int ownDistance = std::abs(2 * y - static_cast<int>(rows.size()));
-            if (rows[y].text != text || ownDistance >= distance) continue;
-            distance = ownDistance;
-            mMiddle = y;
+            if (rows[y].text == text) mRows.push_back(y);
         }
-        const GoodsRow& model = rows[mMiddle];
-        for (size_t i = 0; i < model.edgeCount; ++i) {
-            mPlaces.push_back((edges[mMiddle][model.firstEdge + i] - model.first) / (model.last - model.first));
+        const int middle = mRows[mRows.size() / 2];
+        const GoodsRow& model = rows[middle];
+        const float* edge = edges[middle].data() + model.firstEdge;
+        for (size_t i = 0; i + 1 < model.edgeCount; ++i) {
+            mElements.push_back(((edge[i] + edge[i + 1]) / 2 - model.first) / (model.last - model.first));
         }
     }
 
-    // The last row in a direction; damage may hide some before it.
-    int Find(bool inSecondHalf, int direction) const {
-        constexpr float kLargestGap = 0.18f;  // of all rows
-        const int count = static_cast<int>(mEdges.size()), gap = static_cast<int>(kLargestGap * count);
-        int end = mMiddle;
-        for (int y = mMiddle; y >= 0 && y < count && std::abs(y - end) <= gap; y += direction) {
-            if (HasBars(y, inSecondHalf)) end = y;
+    Slant FindSide(int direction) const {
+        std::vector<Point> ends;
+        for (size_t bar = 0; bar + 1 < mElements.size(); bar += 2) {
+            const float row = FindEnd(bar, direction);
+            ends.push_back({FindColumn(bar, row), row});
         }
-        return end;
+        return FitSlant(ends);
     }
 
 private:
-    bool HasBars(int y, bool inSecondHalf) const {
-        constexpr float kLeastShare = 0.6f, kTolerance = 0.005f;  // about half a module
-        const float first = mFirst.At(static_cast<float>(y)), length = mLast.At(static_cast<float>(y)) - first;
-        const size_t half = mPlaces.size() / 2, begin = inSecondHalf ? half : 0;
-        int found = 0;
-        for (size_t i = begin; i < begin + half; ++i) {
-            const float place = first + mPlaces[i] * length, reach = kTolerance * length;
-            const auto edge = std::lower_bound(mEdges[y].begin(), mEdges[y].end(), place - reach);
-            if (edge != mEdges[y].end() && *edge <= place + reach) ++found;
-        }
-        return found >= kLeastShare * half;
+    float FindColumn(size_t element, float row) const {
+        const float first = mFirst.At(row);
+        return first + mElements[element] * (mLast.At(row) - first);
     }
 
-    const std::vector<Edges>& mEdges;
+    // From a bar to the space behind it.
+    float MeasureStep(size_t bar, int row) const {
+        const float y = static_cast<float>(row);
+        return static_cast<float>(mPicture.GetPixel(FindColumn(bar + 1, y), row) -
+                                  mPicture.GetPixel(FindColumn(bar, y), row));
+    }
+
+    // Halfway between ink and paper. Damage may hide some rows before it.
+    float FindEnd(size_t bar, int direction) const {
+        constexpr float kLargestGap = 0.18f;  // of all rows
+        std::vector<float> steps;
+        for (int row : mRows) steps.push_back(MeasureStep(bar, row));
+        const float half = TakeMedian(steps) / 2;
+        const int count = mPicture.CountRows(), gap = static_cast<int>(kLargestGap * count);
+        const int middle = mRows[mRows.size() / 2];
+        const auto measureShare = [&](int row) { return MeasureStep(bar, row) / half; };
+        int end = middle;
+        for (int y = middle; y >= 0 && y < count && std::abs(y - end) <= gap; y += direction) {
+            if (!mPicture.IsInPicture(FindColumn(bar, static_cast<float>(y)), y)) break;
+            if (measureShare(y) >= 1) end = y;
+        }
+        const int next = end + direction;
+        if (next < 0 || next >= count) return static_cast<float>(end);
+        const float own = measureShare(end), step = own - measureShare(next);
+        return end + direction * (own > 1 && step > 0 ? std::min((own - 1) / step, 1.0f) : 0);
+    }
+
+    const RowPicture& mPicture;
     Slant mFirst, mLast;
-    int mMiddle = 0;
-    std::vector<float> mPlaces;  // of the edges, as shares of the code's length
+    std::vector<int> mRows;        // that show the code
+    std::vector<float> mElements;  // their middles, as shares of the code's length
 };
 
-}  // namespace
+struct RowReadings {
+    std::vector<Edges> edges;
+    std::vector<GoodsRow> rows;
+};
 
-std::optional<GoodsCodeView> ViewGoodsCode(const OVMatrix& picture, const OVMatrix& pictureToRegion,
-                                           const OV_Quad& quad, uint64_t format) {
-    const RowPicture picturedRows(picture, pictureToRegion, quad);
-    std::vector<Edges> edges(picturedRows.CountRows());
-    std::vector<GoodsRow> rows(edges.size());
-    for (size_t y = 0; y < rows.size(); ++y) {
+RowReadings ReadRows(const RowPicture& picture, uint64_t formats) {
+    RowReadings readings{std::vector<Edges>(picture.CountRows()), std::vector<GoodsRow>(picture.CountRows())};
+    for (int y = 0; y < picture.CountRows(); ++y) {
+        GoodsRow& best = readings.rows[y];
         for (size_t neighbours : {2, 8}) {
-            Edges found = picturedRows.FindEdges(static_cast<int>(y), neighbours);
-            GoodsRow row = ReadGoodsRow(format, found);
-            if (!picturedRows.IsInQuad(row.first, row.last)) row = {};
-            if (neighbours > 2 && row.text.size() + row.addOn.size() <= rows[y].text.size() + rows[y].addOn.size()) {
-                continue;
-            }
-            rows[y] = row;
-            edges[y] = std::move(found);
+            Edges edges = picture.FindEdges(y, neighbours);
+            const GoodsRow row = ReadGoodsRow(formats, edges);
+            const bool isBetter = row.text.size() + row.addOn.size() > best.text.size() + best.addOn.size();
+            if (!isBetter || !picture.IsInQuad(row.first, row.last)) continue;
+            best = row;
+            readings.edges[y] = std::move(edges);
         }
     }
+    return readings;
+}
+
+// `isWhole`: whether the rows reach beyond the code's upper and lower side.
+std::optional<GoodsCodeView> ViewRows(const RowPicture& picture, uint64_t formats, bool& isWhole) {
+    auto [edges, rows] = ReadRows(picture, formats);
     GoodsCodeView view;
     view.text = Vote(rows, &GoodsRow::text);
     if (view.text.empty()) return {};
     KeepOneCode(rows, view.text);
+    const auto model =
+        std::find_if(rows.begin(), rows.end(), [&view](const GoodsRow& row) { return row.text == view.text; });
+    view.format = model->format;
+    view.modules = model->modules;
 
     const Slant first = FitSlant(rows, &GoodsRow::text, view.text, &GoodsRow::first);
     const Slant last = FitSlant(rows, &GoodsRow::text, view.text, &GoodsRow::last);
-    const BarEnds ends(edges, rows, view.text, first, last);
-    // Each half tells its end in the middle of itself.
-    const auto lineThrough = [&](int direction) {
-        const float left = ends.Find(false, direction) + 0.5f * direction;
-        const float right = ends.Find(true, direction) + 0.5f * direction;
-        const float quarter = (last.At(left) - first.At(left)) / 4, slope = (right - left) / (2 * quarter);
-        return Slant{left - slope * (first.At(left) + quarter), slope};
-    };
-    const Slant top = lineThrough(-1), bottom = lineThrough(1);
+    const BarEnds ends(picture, edges, rows, view.text, first, last);
+    const Slant top = ends.FindSide(-1), bottom = ends.FindSide(1);
+    constexpr float kMargin = 2;
+    const auto [highest, lowest] = std::minmax({top.At(first.offset), top.At(last.offset),  //
+                                                bottom.At(first.offset), bottom.At(last.offset)});
+    isWhole = highest > kMargin && lowest < static_cast<float>(picture.CountRows()) - kMargin;
     const auto cross = [&](const Slant& side, const Slant& end) {
         const float row = (end.offset + end.slope * side.offset) / (1 - end.slope * side.slope);
-        const Point point = picturedRows.ToRegion(side.At(row), row);
+        const Point point = picture.ToRegion(side.At(row), row);
         return OVPoint_<int>(MathUtils::round(point.x), MathUtils::round(point.y));
     };
     const auto cornersBetween = [&](const Slant& left, const Slant& right) {
@@ -292,6 +344,64 @@ std::optional<GoodsCodeView> ViewGoodsCode(const OVMatrix& picture, const OVMatr
     if (view.addOnText.empty()) return view;
     view.addOnCorners = cornersBetween(FitSlant(rows, &GoodsRow::addOn, view.addOnText, &GoodsRow::addOnFirst),
                                        FitSlant(rows, &GoodsRow::addOn, view.addOnText, &GoodsRow::addOnLast));
+    return view;
+}
+
+GoodsRow ReadForwards(uint64_t formats, const Edges& edges) { return ReadGoodsRow(formats, edges); }
+
+// Read from the end to the start, which then lies behind the end.
+GoodsRow ReadBackwards(uint64_t formats, const Edges& edges) {
+    Edges mirrored(edges.rbegin(), edges.rend());
+    for (float& edge : mirrored) edge = -edge;
+    GoodsRow row = ReadGoodsRow(formats, mirrored);
+    row.first = -row.first;
+    row.last = -row.last;
+    return row;
+}
+
+GoodsRow ReadEitherWay(const RowPicture& picture, int y, uint64_t formats) {
+    for (size_t neighbours : {2, 8}) {
+        const Edges edges = picture.FindEdges(y, neighbours);
+        for (const auto read : {ReadForwards, ReadBackwards}) {
+            const GoodsRow row = read(formats, edges);
+            if (!row.text.empty() && picture.IsInQuad(row.first, row.last)) return row;
+        }
+    }
+    return {};
+}
+
+}  // namespace
+
+std::optional<OV_Quad> FindGoodsCodeAround(const OVMatrix& picture, const OVMatrix& pictureToRegion,
+                                           const OV_Quad& quad, uint64_t formats) {
+    const RowPicture glimpse(picture, pictureToRegion, quad, kGlimpse);
+    std::vector<GoodsRow> rows;
+    for (int y = 0; y < glimpse.CountRows(); ++y) rows.push_back(ReadEitherWay(glimpse, y, formats));
+    const std::string text = Vote(rows, &GoodsRow::text);
+    if (text.empty()) return {};
+    KeepOneCode(rows, text);
+    const float first = FitSlant(rows, &GoodsRow::text, text, &GoodsRow::first).At(glimpse.CountRows() / 2.0f);
+    const float last = FitSlant(rows, &GoodsRow::text, text, &GoodsRow::last).At(glimpse.CountRows() / 2.0f);
+    float top = 0, bottom = static_cast<float>(glimpse.CountRows());
+    if (first > last) std::swap(top, bottom);
+    const auto cornerAt = [&glimpse](float column, float row) {
+        const Point point = glimpse.ToRegion(column, row);
+        return OVPoint_<int>(MathUtils::round(point.x), MathUtils::round(point.y));
+    };
+    return OV_Quad(cornerAt(first, top), cornerAt(last, top), cornerAt(last, bottom), cornerAt(first, bottom));
+}
+
+std::optional<GoodsCodeView> ViewGoodsCode(const OVMatrix& picture, const OVMatrix& pictureToRegion,
+                                           const OV_Quad& quad, uint64_t formats) {
+    constexpr int kMostLooks = 5;  // each reaches twice as far up and down
+    std::optional<GoodsCodeView> view;
+    bool isWhole = false;
+    for (int look = 0; look < kMostLooks && !isWhole; ++look) {
+        const RowPicture rows(picture, pictureToRegion, view ? OV_Quad(view->corners) : quad, kOwnPlace);
+        std::optional<GoodsCodeView> next = ViewRows(rows, formats, isWhole);
+        if (!next) break;
+        view = std::move(next);
+    }
     return view;
 }
 

@@ -114,6 +114,92 @@ TEST(GoodsCodeView, ReadsTheAddOnBesideThePlaceOfItsCode) {
     }
 }
 
+testing::Corners ToCorners(const OVQuadPoints& points) {
+    testing::Corners corners;
+    for (int i = 0; i < 4; ++i) {
+        corners[i] = {static_cast<float>(points[i].x), static_cast<float>(points[i].y)};
+    }
+    return corners;
+}
+
+TEST(GoodsCodeView, CornersAreThoseOfTheBars) {
+    struct Place {
+        const char* name;
+        double modulePixels, degrees;
+        double firstRow, lastRow;  // that the located place covers, as shares of the height
+    };
+    std::mt19937 random(testing::TestSeed(1));
+    for (const Place& place : std::vector<Place>{{"small", 1.5, 23, 0, 1},
+                                                 {"small, along the pixels", 1.7, 90, 0, 1},
+                                                 {"upper rows", 3, 140, 0, 0.3},
+                                                 {"lower rows", 6, 310, 0.6, 0.9}}) {
+        const testing::SymbolPicture picture =
+            testing::MakePicture(testing::DrawSymbol({"13", "590123412345+52495", kFlat}),
+                                 MakeLook(place.modulePixels, place.degrees, 0.2, 3), random);
+        const testing::Corners& c = picture.corners;
+        const cv::Point2f down = c[3] - c[0];
+        OVQuadPoints quad;
+        for (int i = 0; i < 4; ++i) {
+            const cv::Point2f corner = (i < 2 ? c[i] : c[3 - i]) + down * (i < 2 ? place.firstRow : place.lastRow);
+            quad[i] = {cvRound(corner.x), cvRound(corner.y)};
+        }
+        const auto view = ViewGoodsCode(*testing::ToMatrix(picture.image), *OVTransform::GetIdentityMatrix(),
+                                        OV_Quad(quad), BF_EAN_13);
+        ASSERT_TRUE(view) << place.name;
+        const testing::Corners whole =
+            ToCorners({view->corners[0], view->addOnCorners[1], view->addOnCorners[2], view->corners[3]});
+        constexpr double kRounding = 1.5;  // pixels, with half a pixel between a pixel's middle and its border
+        EXPECT_LE(testing::LargestCornerDistance(c, whole), kRounding + 0.1 * place.modulePixels) << place.name;
+    }
+}
+
+TEST(GoodsCodeView, ACodeIsFoundFromAnyPartOfIt) {
+    struct Place {
+        const char* name;
+        double first, last;  // of the length of code and add-on; the first is larger when it is turned around
+    };
+    std::mt19937 random(testing::TestSeed(1));
+    const testing::SymbolPicture picture =
+        testing::MakePicture(testing::DrawSymbol({"13", "590123412345+12", kFlat}), MakeLook(2.5, 64, 0.3, 4), random);
+    const OVRef<OVMatrix> page = testing::ToMatrix(picture.image);
+    const OVRef<OVMatrix> toRegion = OVTransform::GetIdentityMatrix();
+    for (const Place& place :
+         std::vector<Place>{{"start", 0, 0.4}, {"middle", 0.2, 0.6}, {"end, turned around", 1, 0.6}}) {
+        const auto cornerAt = [&](int left, int right, double share) {
+            const testing::Corners& c = picture.corners;
+            const cv::Point2f corner = c[left] + (c[right] - c[left]) * share;
+            return OVPoint_<int>(cvRound(corner.x), cvRound(corner.y));
+        };
+        OV_Quad quad(cornerAt(0, 1, place.first), cornerAt(0, 1, place.last), cornerAt(3, 2, place.last),
+                     cornerAt(3, 2, place.first));
+        if (place.first > place.last)
+            quad = OV_Quad(quad.GetVertices()[3], quad.GetVertices()[2], quad.GetVertices()[1], quad.GetVertices()[0]);
+        const auto found = FindGoodsCodeAround(*page, *toRegion, quad, BF_EAN_13 | BF_EAN_8 | BF_UPC_E);
+        ASSERT_TRUE(found) << place.name;
+        const auto view = ViewGoodsCode(*page, *toRegion, *found, BF_EAN_13 | BF_EAN_8 | BF_UPC_E);
+        ASSERT_TRUE(view) << place.name;
+        EXPECT_EQ(view->text + "-" + view->addOnText, "5901234123457-12") << place.name;
+        EXPECT_EQ(view->format, BF_EAN_13) << place.name;
+    }
+}
+
+TEST(GoodsCodeView, CornersStayInAPictureThatCutsTheCodeOff) {
+    std::mt19937 random(testing::TestSeed(1));
+    const testing::SymbolPicture picture =
+        testing::MakePicture(testing::DrawSymbol({"13", "590123412345", kFlat}), MakeLook(3, 0, 0.2, 3), random);
+    const float left = picture.corners[0].x, right = picture.corners[1].x;
+    const int top = cvRound(picture.corners[0].y) + 30, bottom = cvRound(picture.corners[3].y) - 30;
+    const cv::Mat cut = picture.image.rowRange(top, bottom).clone();
+    const auto height = static_cast<float>(cut.rows);
+    const testing::Corners truth{{{left, 0}, {right, 0}, {right, height}, {left, height}}};
+    const auto view = ViewGoodsCode(
+        *testing::ToMatrix(cut), *OVTransform::GetIdentityMatrix(),
+        OV_Quad({cvRound(left), 0}, {cvRound(right), 0}, {cvRound(right), cut.rows - 1}, {cvRound(left), cut.rows - 1}),
+        BF_EAN_13);
+    ASSERT_TRUE(view);
+    EXPECT_LE(testing::LargestCornerDistance(truth, ToCorners(view->corners)), 2);
+}
+
 struct Neighbours {
     const char* name;
     double quadShare;           // of both codes together, from the left
@@ -140,14 +226,13 @@ TEST(GoodsCodeView, EqualCodesSideBySideKeepTheirPlaces) {
         double nearest = 1e9;
         for (int first : {0, width + kGap}) {
             if (first > 0 && c.quadShare < 1) continue;
-            testing::Corners truth, found;
+            testing::Corners truth;
             for (int i = 0; i < 4; ++i) {
                 const float share = static_cast<float>(first + (i == 1 || i == 2 ? width : 0)) / both;
                 const int left = i < 2 ? 0 : 3, right = i < 2 ? 1 : 2;
                 truth[i] = picture.corners[left] + (picture.corners[right] - picture.corners[left]) * share;
-                found[i] = cv::Point2f(view->corners[i].x, view->corners[i].y);
             }
-            nearest = std::min(nearest, testing::LargestCornerDistance(truth, found));
+            nearest = std::min(nearest, testing::LargestCornerDistance(truth, ToCorners(view->corners)));
         }
         EXPECT_LE(nearest, 2 * picture.modulePixels) << c.name;
     }

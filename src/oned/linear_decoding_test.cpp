@@ -274,19 +274,43 @@ TEST(LinearDecoding, CodesWithOwnStartAndStop) {
     }
 }
 
-// Without its first bar a 4 of Matrix 2 of 5 reads as 5, and no check digit tells.
+// Without its first bar a 4 of Matrix 2 of 5 reads as 5, a 1 with a filled space as 4, and no check digit tells.
 TEST(LinearDecoding, RowsThatLostABarDontOutvoteWholeOnes) {
     const std::vector<int> elements{3, 1, 1, 1, 1, 1, 1, 3, 3, 1, 1, 1, 1, 1, 3, 1, 3, 1,  // start, 6, 4
                                     1, 3, 3, 1, 1, 1, 3, 1, 1, 1, 3, 1, 3, 1, 1, 1, 1};    // 6, 1, stop
-    const int lostBar = std::accumulate(elements.begin(), elements.begin() + 12, 0);
+    struct Case {
+        int element, colour, wholeRows;
+        const char* text;
+    };
     std::mt19937 random(1);
-    for (int wholeRows : {8, 12, 20}) {
+    for (const Case& c : std::vector<Case>{
+             {12, 255, 8, "6461"},
+             {12, 255, 12, "6461"},
+             {12, 255, 20, "6461"},
+             {25, 0, 8, "6461"},
+             {25, 0, 2, ""},  // too few to read by
+         }) {
+        const int x = std::accumulate(elements.begin(), elements.begin() + c.element, 0);
         testing::DrawnSymbol symbol = testing::DrawElements(elements);
-        symbol.modules(cv::Rect(lostBar, wholeRows, 1, symbol.modules.rows - wholeRows)) = 255;
+        symbol.modules(cv::Rect(x, c.wholeRows, 1, symbol.modules.rows - c.wholeRows)) = c.colour;
         testing::LinearZone zone(testing::MakePicture(symbol, {}, random));
         const OVRef<matrixcore::Result> result = Decode(zone, BF_MATRIX_25);
-        ASSERT_TRUE(result) << wholeRows;
-        EXPECT_EQ(result->text, "6461") << wholeRows;
+        EXPECT_EQ(result ? result->text : "", c.text) << c.element << " " << c.wholeRows;
+    }
+}
+
+// The characters that are left join to a shorter text, and no check character tells.
+TEST(LinearDecoding, CodesThatLostACharacterAreRefused) {
+    constexpr int kCharacterModules = 12, kGapModules = 1;
+    const std::string text = "AB12CD";
+    std::mt19937 random(1);
+    for (size_t lost = 0; lost <= text.size(); ++lost) {  // none in the end
+        testing::DrawnSymbol symbol = testing::DrawSymbol({"8", text, {}});
+        const int first = static_cast<int>(lost + 1) * (kCharacterModules + kGapModules);  // behind the start character
+        if (lost < text.size()) symbol.modules.colRange(first, first + kCharacterModules) = 255;
+        testing::LinearZone zone(testing::MakePicture(symbol, {}, random));
+        const OVRef<matrixcore::Result> result = Decode(zone, BF_CODE_39);
+        EXPECT_EQ(result ? result->text : "", lost < text.size() ? "" : text) << lost;
     }
 }
 

@@ -213,14 +213,20 @@ bool LVX1DContourLocator::FitCrossLines(const Row& row, const Members& members, 
     if (longer <= 1.1 * shorter) return false;
 
     std::vector<Point> near, far;
+    // The first bar tells which ends are the near ones: by the coordinates of each bar, the ends of a row turned by 45
+    // degrees would be mixed.
+    const auto isTurned = [&near, &far](const Point& a, const Point& b) {
+        const int64_t dx = b.x - a.x, dy = b.y - a.y;
+        if (near.empty()) return (std::abs(dx) < std::abs(dy) ? dy : dx) < 0;
+        return dx * (far[0].x - near[0].x) + dy * (far[0].y - near[0].y) < 0;
+    };
     for (int i = row.first; i <= row.last; ++i) {
         const CodeConnBlock& block = BlockOf(members[i]);
         if (IsMarked(block)) continue;
         const OVQuadPoints& v = block.vertices;
         Point a = block.longSidesFlag ? MiddleOf(v[0], v[1]) : MiddleOf(v[3], v[0]);
         Point b = block.longSidesFlag ? MiddleOf(v[2], v[3]) : MiddleOf(v[1], v[2]);
-        const int axis = std::abs(a.x - b.x) < std::abs(a.y - b.y) ? 1 : 0;
-        if (b[axis] < a[axis]) std::swap(a, b);
+        if (isTurned(a, b)) std::swap(a, b);
         near.push_back(a);
         far.push_back(b);
     }

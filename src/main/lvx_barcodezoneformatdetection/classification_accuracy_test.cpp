@@ -43,7 +43,7 @@ OVRef<LVX_CodeArea> ClassifyPhoto(const DrawnSymbol& symbol, const Photo& photo,
 
 struct Kind {
     const char* name;
-    SymbolRequest request;  // its digits are drawn anew for every symbol
+    SymbolRequest request;  // with other text for every symbol
     int barHeight = 40;
 };
 
@@ -56,12 +56,7 @@ void ExpectNearlyAll(const std::vector<Kind>& kinds, int symbolsOfKind, const Ve
     std::string wrong;
     for (const Kind& kind : kinds) {
         for (int i = 0; i < symbolsOfKind; ++i) {
-            SymbolRequest request = kind.request;
-            const size_t firstDigit = request.data[0] == '[' ? request.data.find(']') : 0;
-            for (size_t k = firstDigit; k < request.data.size(); ++k) {
-                char& c = request.data[k];
-                if (c >= '1' && c <= '9') c = static_cast<char>('1' + random() % 9);
-            }
+            const SymbolRequest request = WithOtherText(kind.request, random);
             const DrawnSymbol symbol = DrawSymbol(request, kind.barHeight);
             ASSERT_FALSE(symbol.modules.empty()) << kind.name << ": " << symbol.error;
             const OVRef<LVX_CodeArea> area = ClassifyPhoto(symbol, photo, random);

@@ -32,14 +32,14 @@ struct Family {
 };
 
 const std::vector<Family>& GetFamilies() {
-    constexpr char kText[] = "Orvane reads matrix codes", kExpandedData[] = "[01]09501101530003[3103]000123";
+    constexpr char kText[] = "Orvane reads matrix codes", kExpandedData[] = "[10]ORVANE12345";
     static const std::vector<Family> families = {
         {"Code 128", {"20", "Orvane 123", {}}, BF_CODE_128, BFG_LINEAR},
         {"EAN-13", {"13", "590123412345", {"--guarddescent=0"}}, BF_EAN_13, BFG_LINEAR},
         {"EAN-8", {"13", "1234567", {"--guarddescent=0"}}, BF_EAN_8, BFG_LINEAR},
         {"UPC-A", {"34", "12345678912", {"--guarddescent=0"}}, BF_UPC_A, BFG_LINEAR},
         {"UPC-E", {"37", "023450", {"--guarddescent=0"}}, BF_UPC_E, BFG_LINEAR},
-        {"Code 39", {"8", "ORVANE", {}}, BF_CODE_39, BFG_LINEAR},
+        {"Code 39", {"8", "ORVANE39", {}}, BF_CODE_39, BFG_LINEAR},
         {"Code 93", {"25", "ORVANE93", {}}, BF_CODE_93, BFG_LINEAR},
         {"Codabar", {"18", "A1234567B", {}}, BF_CODABAR, BFG_LINEAR},
         {"ITF", {"3", "12345678", {}}, BF_ITF, BFG_LINEAR},
@@ -48,7 +48,7 @@ const std::vector<Family>& GetFamilies() {
         {"MSI", {"47", "1234567", {}}, BF_MSI_CODE, BFG_LINEAR},
         {"Code 11", {"1", "123-456", {}}, BF_CODE_11, BFG_LINEAR},
         {"Telepen", {"32", "Telepen", {}}, BF_TELEPEN, BFG_LINEAR},
-        {"Pharmacode", {"51", "117480", {}}, BF_PHARMACODE_ONE_TRACK, BFG_LINEAR},
+        {"Pharmacode", {"51", "17480", {}}, BF_PHARMACODE_ONE_TRACK, BFG_LINEAR},
         {"DataBar", {"29", "0950110153001", {}}, BF_GS1_DATABAR_OMNIDIRECTIONAL, BFG_DATABAR},
         {"DataBar Limited", {"30", "0950110153001", {}}, BF_GS1_DATABAR_LIMITED, BFG_LINEAR},
         {"DataBar Stacked", {"79", "0950110153001", {}}, BF_GS1_DATABAR_STACKED, BFG_DATABAR},
@@ -57,8 +57,8 @@ const std::vector<Family>& GetFamilies() {
         {"DataBar Exp. St.", {"81", kExpandedData, {}}, BF_GS1_DATABAR_EXPANDED_STACKED, BFG_DATABAR},
         {"PDF417", {"55", "Orvane reads stacked codes 0123456789", {}}, BF_PDF417, BFG_PDF417},
         {"MicroPDF417", {"84", "Orvane 0123456789", {}}, BF_MICRO_PDF417, BFG_MICRO_PDF417},
-        {"QR 1", {"58", "ORVANE", {"--vers=1"}}, BF_QR_CODE, BFG_QR},
-        {"QR 2", {"58", "ORVANE", {"--vers=2"}}, BF_QR_CODE, BFG_QR},
+        {"QR 1", {"58", "ORVANE 123", {"--vers=1"}}, BF_QR_CODE, BFG_QR},
+        {"QR 2", {"58", "ORVANE 123", {"--vers=2"}}, BF_QR_CODE, BFG_QR},
         {"QR 7", {"58", kText, {"--vers=7"}}, BF_QR_CODE, BFG_QR},
         {"Micro QR", {"97", "ORVANE 12", {}}, BF_MICRO_QR, BFG_MICRO_QR},
         {"DataMatrix 10x10", {"71", "123456", {}}, BF_DATAMATRIX, BFG_DATAMATRIX},
@@ -238,14 +238,14 @@ struct Rates {
     int GetAccepted() const { return zones > 0 ? 100 * accepted / zones : 0; }
 };
 
-Rates MeasureRates(const Family& family, const DrawnSymbol& symbol, double modulePixels, Error error,
+Rates MeasureRates(const Family& family, const std::vector<DrawnSymbol>& symbols, double modulePixels, Error error,
                    std::mt19937& random) {
-    constexpr int kRounds = 2;
+    const int rounds = TestCount(2);
     Rates rates;
     for (double degrees : {0, 7, 30, 45, 90, 180}) {
-        const Drawing drawing(family, symbol, modulePixels, degrees, random);
-        for (int mode : {LM_CONNECTED_BLOCKS, LM_SCAN_DIRECTLY}) {
-            for (int round = 0; round < (error == Error::kNone ? 1 : kRounds); ++round) {
+        for (int round = 0; round < rounds; ++round) {
+            const Drawing drawing(family, symbols[random() % symbols.size()], modulePixels, degrees, random);
+            for (int mode : {LM_CONNECTED_BLOCKS, LM_SCAN_DIRECTLY}) {
                 const SymbolZone zone = drawing.MakeZone(error, mode, random);
                 rates.accepted += Detect(zone, family.format).isAccepted;
                 rates.fitting += MeasureError(*zone.area, drawing.truth) <= modulePixels;
@@ -256,20 +256,30 @@ Rates MeasureRates(const Family& family, const DrawnSymbol& symbol, double modul
     return rates;
 }
 
+std::vector<DrawnSymbol> DrawSymbols(const Family& family, int count, std::mt19937& random) {
+    std::vector<DrawnSymbol> symbols;
+    for (int i = 0; i < count; ++i) {
+        symbols.push_back(DrawSymbol(WithOtherText(family.request, random)));
+        if (symbols.back().modules.empty()) ADD_FAILURE() << family.name << ": " << symbols.back().error;
+    }
+    return symbols;
+}
+
 TEST(SlowBoundDetection, RatesByFamilyAndSize) {
+    constexpr int kSymbols = 12;       // of each family, with different texts
     constexpr int kLeastFitting = 85;  // the smallest modules leave no room for a pixel of error
     std::mt19937 random(TestSeed(11));
     std::printf(
         "%% of zones fitted to a module / accepted, for true, shifted, shrunk, grown, tilted and short zones\n");
     for (const Family& family : GetFamilies()) {
-        const DrawnSymbol symbol = DrawSymbol(family.request);
-        ASSERT_FALSE(symbol.modules.empty()) << symbol.error;
+        const std::vector<DrawnSymbol> symbols = DrawSymbols(family, kSymbols, random);
+        ASSERT_FALSE(HasFailure());
         for (double modulePixels : {1.5, 2.0, 3.0, 6.0, 12.0}) {
             std::printf("%-17s %4.1f px", family.name, modulePixels);
             Rates all;
             for (Error error : kErrors) {
                 if (error == Error::kShort && !IsLinearFamily(family.group)) continue;
-                const Rates rates = MeasureRates(family, symbol, modulePixels, error, random);
+                const Rates rates = MeasureRates(family, symbols, modulePixels, error, random);
                 std::printf("  %3d/%-3d", rates.GetFitting(), rates.GetAccepted());
                 all.zones += rates.zones;
                 all.fitting += rates.fitting;

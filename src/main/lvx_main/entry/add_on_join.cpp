@@ -25,10 +25,13 @@ OVRef<ExtendedDecodeBarcodeObject> CopyExtended(const DecodeBarcodeObject& main,
 }  // namespace
 
 void JoinAddOn(DecodeBarcodeObject& main, const DecodeBarcodeObject& addOn) {
+    JoinAddOn(main, addOn, WidenOverAddOn(main, addOn));
+}
+
+void JoinAddOn(DecodeBarcodeObject& main, const DecodeBarcodeObject& addOn, const OV_Quad& whole) {
     if (main.extendedResults.empty() || addOn.extendedResults.empty()) return;  // made by the application
     const auto ownOfAddOn = CopyExtended(main, addOn, 0);
     const auto ownOfMain = CopyExtended(main, main, main.extendedResults.size() > 1 ? 1 : 0);
-    const OV_Quad whole = WidenOverAddOn(main, addOn);
     main.SetVertices(whole.GetVertices());
     main.SetEdges();
     main.payload.text.append(1, kAddOnSeparator).append(addOn.payload.text);

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <ctime>
+#include <limits>
 #include <opencv2/imgproc.hpp>
 #include <sstream>
 #include <string>
@@ -43,13 +44,28 @@ double MeasureThreshold(const cv::Mat& page) {
     return best;
 }
 
-// With the pages' cost in adaptive thresholds. ORVANE_TEST_COUNT: pages of each kind. What was read, and the dearest
-// pages, are kept in the folder ORVANE_LOST_PICTURES.
+// What a page may cost in the mean of its kind. Single ones, and a busy machine, need some room.
+constexpr double kDear = 150, kMostOfOnePage = 250;
+
+// In adaptive thresholds of the page, by processor time. What else runs on the machine only adds: a dear page is
+// measured again.
+double MeasureCost(PageReader& reader, const cv::Mat& page, std::vector<ReadCode>& codes) {
+    constexpr int kTrials = 3;
+    double least = std::numeric_limits<double>::max();
+    for (int i = 0; i < kTrials && least > kDear; ++i) {
+        const double seconds = MeasureSeconds([&] { codes = reader.Read(page); });
+        least = std::min(least, seconds / MeasureThreshold(page));
+    }
+    return least;
+}
+
+// And none costs much. ORVANE_TEST_COUNT: pages of each kind. What was read, and the dearest pages, are kept in the
+// folder ORVANE_LOST_PICTURES.
 TEST(SlowLurePages, NothingIsRead) {
-    constexpr double kDear = 150;
     const char* folder = std::getenv("ORVANE_LOST_PICTURES");
     const int count = TestCount(10);
     const uint32_t seed = TestSeed(9);
+    cv::setNumThreads(1);
     struct Request {
         const char* name;
         std::vector<const char*> formats;
@@ -66,15 +82,17 @@ TEST(SlowLurePages, NothingIsRead) {
             for (int i = 0; i < count; ++i) {
                 const cv::Mat page = DrawLurePage(lure, {1152, 864}, random);
                 std::vector<ReadCode> codes;
-                const double cost = MeasureSeconds([&] { codes = reader.Read(page); }) / MeasureThreshold(page);
+                const double cost = MeasureCost(reader, page, codes);
                 sum += cost;
                 highest = std::max(highest, cost);
                 const std::string name = std::string(lure.name) + ", " + request.name + " " + std::to_string(i);
+                EXPECT_LT(cost, kMostOfOnePage) << name;
                 for (const ReadCode& code : codes) ADD_FAILURE() << name << ": " << code.format << " " << code.text;
                 if (folder && (!codes.empty() || cost > kDear)) {
                     WritePicture(std::string(folder) + "/" + name + ".png", page);
                 }
             }
+            EXPECT_LT(sum / count, kDear) << lure.name << ", " << request.name;
             std::printf("%-18s %-12s %4.0f thresholds, most %4.0f\n", request.name, lure.name, sum / count, highest);
             std::fflush(stdout);
         }

@@ -1,5 +1,9 @@
 #include "platform/host/reader_session.h"
 
+#ifdef __GLIBC__
+#include <malloc.h>
+#endif
+
 #include <chrono>
 
 #include "main/lvx_main/entry/barcode_result.h"
@@ -10,6 +14,16 @@
 
 namespace orvane::host {
 namespace {
+
+// A page takes hundreds of images that live for a moment. Memory that went back to the system after each of them would
+// come again cleared and in small pieces: nearly half of the time that a large photo takes.
+void KeepFreedMemory() {
+#ifdef __GLIBC__
+    constexpr int kLargestKept = 64 << 20, kMostKept = 256 << 20;  // bytes
+    mallopt(M_MMAP_THRESHOLD, kLargestKept);
+    mallopt(M_TRIM_THRESHOLD, kMostKept);
+#endif
+}
 
 // The items of all tasks of a page, and the first code that tells of trouble.
 struct PageOutput {
@@ -75,6 +89,7 @@ int ReaderSession::AttachTask(const std::string& targetDefName, OVTargetTaskSett
 }
 
 int ReaderSession::Open(const std::string& settings, const std::string& templateName, std::string& message) {
+    KeepFreedMemory();
     mExports.LVX_SetLog(0, 0);
     mParameter = MakeOVRefOfObject<OV_LMRParameter>();
     int code = mParameter->InitParameterFromString(settings);

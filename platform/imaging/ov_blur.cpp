@@ -2,24 +2,59 @@
 
 #include <algorithm>
 #include <opencv2/imgproc.hpp>
+#include <vector>
 
 #include "platform/imaging/ov_matrix_cv.h"
 
 namespace orvane {
 namespace {
 
+struct DarkerOf {
+    uint8_t operator()(uint8_t a, uint8_t b) const { return std::min(a, b); }
+};
+struct LighterOf {
+    uint8_t operator()(uint8_t a, uint8_t b) const { return std::max(a, b); }
+};
+
+// The rows under a kernel of one column whose anchor lies on row y.
+struct Window {
+    Window(const cv::Mat& image, int y, int kernelRows, int anchor)
+        : first(std::max(0, y - anchor)), last(std::min(image.rows, y - anchor + kernelRows) - 1) {}
+    int first, last;
+};
+
+template <class RowAt, class Choose>
+void JoinRows(const RowAt& rowAt, Window window, int bytes, uint8_t* joined, Choose choose) {
+    std::copy_n(rowAt(window.first), bytes, joined);
+    for (int y = window.first + 1; y <= window.last; ++y) {
+        const uint8_t* row = rowAt(y);
+        for (int x = 0; x < bytes; ++x) joined[x] = choose(joined[x], row[x]);
+    }
+}
+
 template <class Choose>
-void JoinRows(const cv::Mat& image, cv::Mat& out, int rows, int anchor, const Choose& choose) {
-    const int bytes = image.cols * image.channels();
+void JoinRowsOfImage(const cv::Mat& image, cv::Mat& out, int kernelRows, int anchor, Choose choose) {
+    const auto rowOfImage = [&image](int y) { return image.ptr(y); };
     out.create(image.size(), image.type());
     for (int y = 0; y < image.rows; ++y) {
-        const int first = std::max(0, y - anchor), last = std::min(image.rows, y - anchor + rows) - 1;
-        uint8_t* joined = out.ptr(y);
-        std::copy_n(image.ptr(first), bytes, joined);
-        for (int from = first + 1; from <= last; ++from) {
-            const uint8_t* row = image.ptr(from);
-            for (int x = 0; x < bytes; ++x) joined[x] = choose(joined[x], row[x]);
+        JoinRows(rowOfImage, {image, y, kernelRows, anchor}, image.cols * image.channels(), out.ptr(y), choose);
+    }
+}
+
+// Both passes of opening or closing at once: of the first, only the rows that the second still needs are kept.
+template <class First, class Second>
+void JoinRowsTwice(const cv::Mat& image, cv::Mat& out, int kernelRows, int anchor, First first, Second second) {
+    const int bytes = image.cols * image.channels();
+    std::vector<uint8_t> kept(size_t(kernelRows) * bytes);
+    const auto rowOfImage = [&image](int y) { return image.ptr(y); };
+    const auto keptRow = [&](int y) { return &kept[size_t(y % kernelRows) * bytes]; };
+    out.create(image.size(), image.type());
+    for (int y = 0, next = 0; y < image.rows; ++y) {
+        const Window window(image, y, kernelRows, kernelRows - 1 - anchor);
+        for (; next <= window.last; ++next) {
+            JoinRows(rowOfImage, {image, next, kernelRows, anchor}, bytes, keptRow(next), first);
         }
+        JoinRows(keptRow, window, bytes, out.ptr(y), second);
     }
 }
 
@@ -34,9 +69,9 @@ void ErodeOrDilate(bool dilate, const cv::Mat& image, cv::Mat& out, const cv::Ma
     if (IsLowColumn(image, kernel)) {
         const int row = anchor.y < 0 ? kernel.rows / 2 : anchor.y;
         if (dilate) {
-            JoinRows(image, out, kernel.rows, row, [](uint8_t a, uint8_t b) { return std::max(a, b); });
+            JoinRowsOfImage(image, out, kernel.rows, row, LighterOf());
         } else {
-            JoinRows(image, out, kernel.rows, row, [](uint8_t a, uint8_t b) { return std::min(a, b); });
+            JoinRowsOfImage(image, out, kernel.rows, row, DarkerOf());
         }
     } else if (dilate) {
         cv::dilate(image, out, kernel, anchor);
@@ -48,6 +83,14 @@ void ErodeOrDilate(bool dilate, const cv::Mat& image, cv::Mat& out, const cv::Ma
 // The second pass looks the other way, or an even kernel would shift the picture by a pixel.
 void OpenOrClose(bool close, const cv::Mat& image, cv::Mat& out, const cv::Mat& kernel) {
     const cv::Point anchor(kernel.cols / 2, kernel.rows / 2);
+    if (IsLowColumn(image, kernel)) {
+        if (close) {
+            JoinRowsTwice(image, out, kernel.rows, anchor.y, LighterOf(), DarkerOf());
+        } else {
+            JoinRowsTwice(image, out, kernel.rows, anchor.y, DarkerOf(), LighterOf());
+        }
+        return;
+    }
     const cv::Point mirroredAnchor(kernel.cols - 1 - anchor.x, kernel.rows - 1 - anchor.y);
     cv::Mat mirrored, between;
     cv::flip(kernel, mirrored, -1);

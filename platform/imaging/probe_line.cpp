@@ -12,8 +12,10 @@ constexpr int kWholeLine = 10000;
 std::int64_t FloorDivide(std::int64_t a, std::int64_t b) { return a >= 0 ? a / b : -((-a + b - 1) / b); }
 std::int64_t CeilDivide(std::int64_t a, std::int64_t b) { return -FloorDivide(-a, b); }
 
+// Exact, and faster than dividing whole numbers: no quotient comes near the next whole number by less than a part of
+// the line.
 int ToTenThousandths(std::int64_t offset, std::int64_t pixels) {
-    return static_cast<int>((2 * offset * kWholeLine + pixels) / (2 * pixels));
+    return static_cast<int>(static_cast<double>(2 * offset * kWholeLine + pixels) / static_cast<double>(2 * pixels));
 }
 
 }  // namespace
@@ -28,6 +30,7 @@ public:
     }
     std::int64_t Steps() const { return mSteps; }
     bool IsFlat() const { return std::abs(mX) >= std::abs(mY); }
+    bool IsLevel() const { return mY == 0; }
     OVPoint_<int> At(std::int64_t number) const {
         return {static_cast<int>(mStart.x + Offset(mX, number)), static_cast<int>(mStart.y + Offset(mY, number))};
     }
@@ -212,6 +215,10 @@ bool OV_BinaryImageProbeLine::CollectRuns(const PixelPath& path, std::int64_t fi
     const std::size_t mostRuns = std::max(mSettings.s4, 0);
     const bool foldsSpecks = mSettings.s2 >= 1, closesDiagonals = mCloseDiagonals == 1;
     mRuns.reserve(std::clamp<std::int64_t>(mSettings.s5, std::min(count, kUsualRuns), count));
+    if (path.IsLevel() && !foldsSpecks && mSettings.s6 == kAnyColour && mostRuns >= static_cast<std::size_t>(count)) {
+        CollectRunsOfRow(path.At(first), path.At(last));
+        return true;
+    }
     pixels_.resize(closesDiagonals ? 2 * count : count);
     OVPoint_<int>* const listed = pixels_.data();
     OVPoint_<int>* next = listed;
@@ -247,6 +254,22 @@ bool OV_BinaryImageProbeLine::CollectRuns(const PixelPath& path, std::int64_t fi
     pixels_.resize(next - listed);
     mInkPixels = inkPixels;
     return hasRoom;
+}
+
+// Most lines lie along a row of the image, and want all of its runs.
+void OV_BinaryImageProbeLine::CollectRunsOfRow(OVPoint_<int> from, OVPoint_<int> to) {
+    const int count = std::abs(to.x - from.x) + 1, step = from.x <= to.x ? 1 : -1;
+    pixels_.resize(count);
+    OVPoint_<int>* const listed = pixels_.data();
+    for (int i = 0; i < count; ++i) listed[i] = {from.x + i * step, from.y};
+
+    const unsigned char* const row = image_->ptr(from.y);
+    for (int start = 0, end = 0; start < count; start = end) {
+        const bool isInk = row[from.x + start * step] != 0;
+        while (end < count && (row[from.x + end * step] != 0) == isInk) ++end;
+        StartRun(isInk ? kInk : 0, start);
+        if (isInk) mInkPixels += end - start;
+    }
 }
 
 void OV_BinaryImageProbeLine::StartRun(int colour, std::ptrdiff_t offset) {

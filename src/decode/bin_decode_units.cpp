@@ -270,6 +270,7 @@ bool BinUnits::AddUnit(uint64_t format) {
     if (own != records.end() && IsWithoutConfidence(*own)) return false;
 
     SetBin(unit);
+    unit.hints.readsGreyAlone = binIndex == 0 && !mode.wrapper.localizedBarcode->isPartOfPattern;
     SetFormats(unit, format);
     if ((format & kScannedFormats) && !TakeStatistics(unit, format)) return false;
     unit.hints.refinedBounds = &area.refinedBounds;

@@ -73,6 +73,7 @@ private:
     bool TakePicture(int mode, ZonePicture& picture);
     bool TakeUnscaledPicture(ZonePicture& picture) const;
     bool IsToBeSkipped(int mode, const ZonePicture& picture) const;
+    bool ShowsNoBorder(int mode) const;
     void KeepPreparedImage(int mode, const OVRef<OVMatrix>& image);
     void PrepareZone(int index, int mode, LVX_CodeArea& area);
     uint64_t FormatsOfMode(int mode) const;
@@ -101,6 +102,7 @@ private:
     double sharedBinaryScale = 1;
     bool isFirstThresholdMode = true;
     bool judgesFormats = false;
+    int borderScore = -1;  // the best of all units
 
     // Each mode works on a zone of its own and hands these on.
     CodeAreaGroupInfo dataBar;
@@ -196,7 +198,14 @@ bool DeblurModeLoop::IsToBeSkipped(int mode, const ZonePicture& picture) const {
         (wrapper.formats & BF_PHARMACODE_ONE_TRACK)) {
         return true;
     }
+    if (formats.IsFormat(BFG_DATAMATRIX) && ShowsNoBorder(mode)) return true;
     return mode == DM_GRAY_EQUALIZATION && picture.image && IsCodeAreaImageBinary(picture.image, picture.codeArea);
+}
+
+// No grid had the border of a DataMatrix symbol. Rows of dots have three quarters of one.
+bool DeblurModeLoop::ShowsNoBorder(int mode) const {
+    const int leastScore = mode == DM_THRESHOLD_BINARIZATION ? 76 : 80;
+    return borderScore >= 0 && borderScore < leastScore;
 }
 
 void DeblurModeLoop::KeepPreparedImage(int mode, const OVRef<OVMatrix>& image) {
@@ -317,6 +326,7 @@ void DeblurModeLoop::DecodeUnits(int modeIndex, const DeblurModeSetting& setting
 }
 
 void DeblurModeLoop::UpdateZoneStatistics(const std::vector<MultiThreadUnit>& batch) {
+    for (const MultiThreadUnit& unit : batch) borderScore = std::max(borderScore, unit.hints.borderScore);
     std::vector<FormatDecodeStat>& records = zone.linearDecodeRecords;
     for (const MultiThreadUnit& unit : batch) {
         auto record = std::find_if(records.begin(), records.end(),

@@ -36,7 +36,7 @@ void MicroQRCodeReader::decode(OVRef<matrixcore::Result>& out, OVRef<OVMatrix> b
     }
     const OVRef<LVXSamplerResult> fitted =
         SampleMicroQRByCorners(binaryImage, grayImage, moduleSamples, *codeArea, hints);
-    if (hints->skip || (fitted && DecodeCandidate(out, *fitted))) return;
+    if (hints->skip || (fitted && DecodeCandidate(out, *fitted)) || !hints->readsGreyAlone) return;
     const OVRef<LVXSamplerResult> small = SampleSmallMicroQR(grayImage, *codeArea, hints);
     if (small) DecodeCandidate(out, *small);
 }

@@ -197,6 +197,26 @@ TEST_F(ImmediateDecoding, RepeatedZonesAreReadOnce) {
     }
 }
 
+// Tiles and keys are recognized by their number, unless one of them was a code.
+TEST_F(ImmediateDecoding, ManyAlikeThatHoldNoCodeAreAPattern) {
+    constexpr int kTiles = 12, kStep = 40;
+    const auto isPattern = [this](int tiles, uint32_t groups, int readTile) {
+        cache = SourceImagePhaseCache::CreateInPool(record->sourceImageObject->GetHashID(), pool);
+        for (int i = 0; i < tiles; ++i) {
+            const auto tile = Zone(groups, kStep * i, 400);
+            if (i == readTile) tile->SetLinkedObject(Barcode(*tile, BF_QR_CODE, 80));
+            Publish(tile);
+        }
+        const auto zone = Zone(BFG_QR);
+        EXPECT_EQ(Attempts(zone), Groups{BFG_QR});
+        return zone->isPartOfPattern;
+    };
+    EXPECT_TRUE(isPattern(kTiles, BFG_QR, -1));
+    EXPECT_FALSE(isPattern(kTiles / 2, BFG_QR, -1));
+    EXPECT_FALSE(isPattern(kTiles, BFG_AZTEC, -1));
+    EXPECT_FALSE(isPattern(kTiles, BFG_QR, 3));
+}
+
 TEST_F(ImmediateDecoding, FormatsReadOftenEnoughAreLeftOut) {
     ASSERT_EQ(GetRemainingFormats(task, output) & BF_QR_CODE, BF_QR_CODE);
     LVX_BarcodeFormatSpecification& specification = *task.FindFormatSpecification(BF_QR_CODE);

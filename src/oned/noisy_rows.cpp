@@ -28,6 +28,31 @@ int UsualElementLimit(uint64_t format) {
 
 int CountElements(const LVXOnedRowDecoder& row) { return std::max(row.mSpanLast - row.mSpanFirst + 1, 0); }
 
+// Elements of an image row, as a row decoder would have them.
+int CountElements(const uint8_t* row, int firstX, int lastX) {
+    int count = 1;
+    for (int x = firstX + 1; x <= lastX; ++x) count += (row[x] != 0) != (row[x - 1] != 0);
+    return count;
+}
+
+// Most rows are crowded, and they don't agree on the number of their elements.
+bool AreNoisy(const std::vector<int>& counts, int usualLimit) {
+    constexpr int kFewRows = 6;
+    constexpr float kCrowdedShare = 0.6f, kAgreeingShare = 0.7f;
+    if (counts.empty()) return false;
+    const int rows = static_cast<int>(counts.size());
+    const auto [lowest, highest] = std::minmax_element(counts.begin(), counts.end());
+    const auto crowded = std::count_if(counts.begin(), counts.end(), [=](int count) { return count > usualLimit; });
+    if (crowded <= kCrowdedShare * rows) return false;
+
+    std::vector<int> histogram(*highest + 1), smoothed(*highest + 1);
+    for (int count : counts) ++histogram[count];
+    const int radius = rows < kFewRows ? static_cast<int>(std::lround(0.01 * (*highest - *lowest)))
+                                       : std::max(static_cast<int>(std::lround(0.01 * *highest)), 2);
+    SmoothCountProfile(histogram.data(), smoothed.data(), *highest + 1, radius, 0.5f);
+    return *std::max_element(smoothed.begin(), smoothed.end()) < kAgreeingShare * rows;
+}
+
 OVRef<OVMatrix> CloseGaps(const OVMatrix& image, int kernelHeight) {
     return OVBlur::Morphology(image, OVMORPH_CLOSE, OVMORPH_RECT, 1, kernelHeight);
 }
@@ -53,24 +78,9 @@ void SmoothCountProfile(const int* input, int* output, int count, int radius, fl
 }
 
 bool LVXOnedDecoderBase::DetectNoisyRows() {
-    constexpr int kFewRows = 6;
-    constexpr float kCrowdedShare = 0.6f, kAgreeingShare = 0.7f;
-    if (mScanRows.empty()) return false;
-    const int limit = UsualElementLimit(mBarcodeFormat), rows = static_cast<int>(mScanRows.size());
-    int crowded = 0, lowest = CountElements(*mScanRows.front()), highest = 0;
-    for (const OVRef<LVXOnedRowDecoder>& row : mScanRows) {
-        const int count = CountElements(*row);
-        if (count > limit) ++crowded;
-        lowest = std::min(lowest, count);
-        highest = std::max(highest, count);
-    }
-    std::vector<int> histogram(highest + 1), smoothed(highest + 1);
-    for (const OVRef<LVXOnedRowDecoder>& row : mScanRows) ++histogram[CountElements(*row)];
-    const int radius = rows < kFewRows ? static_cast<int>(std::lround(0.01 * (highest - lowest)))
-                                       : std::max(static_cast<int>(std::lround(0.01 * highest)), 2);
-    SmoothCountProfile(histogram.data(), smoothed.data(), highest + 1, radius, 0.5f);
-    const int agreeing = *std::max_element(smoothed.begin(), smoothed.end());
-    const bool isNoisy = crowded > kCrowdedShare * rows && agreeing < kAgreeingShare * rows;
+    std::vector<int> counts;
+    for (const OVRef<LVXOnedRowDecoder>& row : mScanRows) counts.push_back(CountElements(*row));
+    const bool isNoisy = AreNoisy(counts, UsualElementLimit(mBarcodeFormat));
     if (isNoisy) mWidthFlags |= kNoisyRows;
     return isNoisy;
 }
@@ -87,11 +97,12 @@ void LVXOnedDecoderBase::CleanRowsByMorphology(bool reversed, int maxRows) {
         MakeOVRefOfObject<OVMatrix>(*whole, OVRect_<int>(0, (rows - bandRows) / 2, whole->GetCols(), bandRows));
     if (band->empty()) return;
 
+    const int firstX = mAddOnRange ? std::max((*mAddOnRange)[0], 0) : 0;
+    const int lastX = std::min(mAddOnRange ? (*mAddOnRange)[1] : band->GetCols() - 1, band->GetCols() - 1);
     int kernel = 0;
     bool isNoisy = true;
     for (int pass = 0; pass < kMostPasses && isNoisy; ++pass) {
         if (IsTimeUp(mHints)) {
-            mBinaryImage = whole;
             mScanRows.clear();
             mRowsByPosition.clear();
             return;
@@ -99,13 +110,11 @@ void LVXOnedDecoderBase::CleanRowsByMorphology(bool reversed, int maxRows) {
         kernel = pass == 0 ? std::clamp(static_cast<int>(0.5f * moduleSize), kLeastKernel, kLargestFirstKernel)
                            : kernel * 3 / 2;
         band = CloseGaps(*band, kernel);
-        mBinaryImage = band;
-        mScanRows.clear();
+        std::vector<int> counts;
         for (int y = 0; y < band->GetRows() && (maxRows <= 0 || y < maxRows); ++y) {
-            mScanRows.push_back(MakeRowDecoderAlongLine(this, y, reversed));
+            counts.push_back(CountElements(band->ptr(y), firstX, lastX));
         }
-        mRowsByPosition = mScanRows;
-        isNoisy = DetectNoisyRows();
+        isNoisy = AreNoisy(counts, UsualElementLimit(mBarcodeFormat));
     }
     mBinaryImage = CloseGaps(*whole, kernel);
     BuildScanRowDecoders(reversed, maxRows);

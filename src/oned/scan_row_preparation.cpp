@@ -16,6 +16,12 @@ OVPoint_<int> CentreOf(const SegmentInfo& element, bool reverse) {
     return {element.startX + (reverse ? -element.length / 2 : element.length / 2), element.startY};
 }
 
+// The picture of a zone shows its bars upright, apart from distortion.
+bool MayLieOnOneBar(const OVPoint_<int>& a, const OVPoint_<int>& b) {
+    constexpr int kPixelsAside = 8, kLeastSlope = 3;
+    return kLeastSlope * (std::abs(a.x - b.x) - kPixelsAside) <= std::abs(a.y - b.y);
+}
+
 // Runs below a third of the usual narrow width, rounded up a little, are specks.
 int SpeckLimit(float narrowWidth) { return MathUtils::round(narrowWidth / 3 + 0.425f); }
 
@@ -151,10 +157,11 @@ int LVXOnedDecoderBase::ChainRowStep(const Rows& rows, int rowIndex, int unitPos
             const OnedUnit& candidate = mUnits[other.mUnitList[i]];
             const OnedPattern& otherPattern = candidate.mCandidates[0];
             if (candidate.mKind == OUK_GAP || otherPattern.mScore == 0 ||
-                otherPattern.mSymbolValue != pattern.mSymbolValue ||
-                !IsLineMostlyBar(centre, CentreOf(other.mElements[candidate.mFirstElement], reverse), false)) {
+                otherPattern.mSymbolValue != pattern.mSymbolValue) {
                 continue;
             }
+            const OVPoint_<int> otherCentre = CentreOf(other.mElements[candidate.mFirstElement], reverse);
+            if (!MayLieOnOneBar(centre, otherCentre) || !IsLineMostlyBar(centre, otherCentre, false)) continue;
             chain.push_back({rows[next], -1, static_cast<int>(i), false});
             return next;
         }

@@ -85,6 +85,14 @@ TEST(InkSpread, HasSignAndSizeOfTheBars) {
     }
 }
 
+// Ten bars and nine spaces of the same width: too few spaces to measure them.
+TEST(InkSpread, IsNoneWhereOneColourIsTooRare) {
+    LVXOnedDecoderBase decoder;
+    decoder.mBarcodeFormat = BF_CODE_128;
+    decoder.mScanRows = {MakeRowDecoderFromWidths(&decoder, std::vector<int>(19, 8), false)};
+    EXPECT_EQ(decoder.MeasureInkSpread(), 0);
+}
+
 TEST(WidthSamples, NeedTwoRows) {
     PreparedZone prepared({"20", "Hello, World 42", {}}, BF_CODE_128, Large());
     prepared.decoder->BuildScanRowDecoders(false, 1);

@@ -127,6 +127,7 @@ LocalizedBarcodeObject::LocalizedBarcodeObject(const LocalizedBarcodeObject& oth
       dpmGrayImage(other.dpmGrayImage),
       inLocatedCoordinates(other.inLocatedCoordinates),
       duplicateState(other.duplicateState),
+      isPartOfPattern(other.isPartOfPattern),
       text(other.text),
       possibleFormats(other.possibleFormats),
       remainingFormats(other.remainingFormats),

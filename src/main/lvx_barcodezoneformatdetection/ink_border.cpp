@@ -67,11 +67,15 @@ public:
     }
 
 private:
-    uint64_t Read(const OVMatrix& image, OVPoint_<int> pixel, int axis, int step) const {
+    uint64_t Read(const OVMatrix& image, const OVPoint_<int>& pixel, int axis, int step) const {
+        const int extents[] = {image.GetCols(), image.GetRows()}, extent = extents[axis], beside = pixel[1 - axis];
+        if (beside < 0 || beside >= extents[1 - axis]) return 0;
+        const uint8_t* line = axis == 1 ? image.ptr(0) + beside : image.ptr(beside);
+        const size_t stride = axis == 1 ? image.GetStep() : 1;
         uint64_t column = 0;
-        pixel[axis] -= mReach * step;
-        for (int bit = 0; bit <= 2 * mReach; ++bit, pixel[axis] += step) {
-            if (image.isValidPoint(pixel) && image.ptr(pixel.y)[pixel.x] == 255) column |= uint64_t{1} << bit;
+        int place = pixel[axis] - mReach * step;
+        for (int bit = 0; bit <= 2 * mReach; ++bit, place += step) {
+            if (place >= 0 && place < extent) column |= uint64_t{line[place * stride] == 255} << bit;
         }
         return column;
     }

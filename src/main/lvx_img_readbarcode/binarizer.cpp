@@ -66,13 +66,14 @@ int EstimateBlackPoint(const Buckets& buckets) {
 // Marks what is black in the output that was asked for; the test gets a grey value.
 template <class IsBlack>
 void MarkBlackPixels(const OVMatrix& source, OVMatrix* image, BitMatrix* bits, IsBlack isBlack) {
+    const int width = source.GetCols();
     for (int y = 0; y < source.GetRows(); y++) {
         const uint8_t* row = source.ptr(y);
         if (image) {
             uint8_t* imageRow = image->ptr(y);
-            for (int x = 0; x < source.GetCols(); x++) imageRow[x] = isBlack(row[x]) ? kBlack : 0;
+            for (int x = 0; x < width; x++) imageRow[x] = isBlack(row[x]) ? kBlack : 0;
         }
-        for (int x = 0; bits && x < source.GetCols(); x++) {
+        for (int x = 0; bits && x < width; x++) {
             if (isBlack(row[x])) bits->set(x, y);
         }
     }
@@ -151,28 +152,44 @@ struct BlockLevels {
     int sum = 0, darkest = 255, brightest = 0;
 };
 
-BlockLevels MeasureBlock(const OVMatrix& image, const BlockGrid& grid, int left, int top) {
-    BlockLevels levels;
-    for (int y = 0; y < grid.blockHeight; y++) {
-        const uint8_t* row = image.ptr(top + y) + left;
-        const bool rangeKnown = levels.brightest - levels.darkest > kMinDynamicRange;
-        for (int x = 0; x < grid.blockWidth; x++) levels.sum += row[x];
-        if (rangeKnown) continue;
-        for (int x = 0; x < grid.blockWidth; x++) {
-            levels.darkest = std::min<int>(levels.darkest, row[x]);
-            levels.brightest = std::max<int>(levels.brightest, row[x]);
+// The levels of each pixel column in a row of blocks: whole image rows are added up faster than blocks.
+class ColumnLevels {
+public:
+    ColumnLevels(const OVMatrix& image, const BlockGrid& grid, int blockRow)
+        : mSums(image.GetCols()), mDarkest(image.GetCols(), 255), mBrightest(image.GetCols()) {
+        const int top = grid.top(blockRow), width = image.GetCols();
+        int* const sums = mSums.data();
+        uint8_t *const darkest = mDarkest.data(), *const brightest = mBrightest.data();
+        for (int y = top; y < top + grid.blockHeight; y++) {
+            const uint8_t* row = image.ptr(y);
+            for (int x = 0; x < width; x++) sums[x] += row[x];
+            for (int x = 0; x < width; x++) darkest[x] = std::min(darkest[x], row[x]);
+            for (int x = 0; x < width; x++) brightest[x] = std::max(brightest[x], row[x]);
         }
     }
-    return levels;
-}
+    BlockLevels MeasureBlock(int left, int width) const {
+        BlockLevels levels;
+        for (int x = left; x < left + width; x++) {
+            levels.sum += mSums[x];
+            levels.darkest = std::min<int>(levels.darkest, mDarkest[x]);
+            levels.brightest = std::max<int>(levels.brightest, mBrightest[x]);
+        }
+        return levels;
+    }
+
+private:
+    std::vector<int> mSums;
+    std::vector<uint8_t> mDarkest, mBrightest;
+};
 
 std::vector<int> CalculateBlackPoints(const OVMatrix& image, const BlockGrid& grid) {
     std::vector<int> points(size_t(grid.columns) * grid.rows);
     for (int row = 0; row < grid.rows; row++) {
         int* current = &points[size_t(row) * grid.columns];
         const int* above = current - grid.columns;
+        const ColumnLevels columns(image, grid, row);
         for (int column = 0; column < grid.columns; column++) {
-            const BlockLevels levels = MeasureBlock(image, grid, grid.left(column), grid.top(row));
+            const BlockLevels levels = columns.MeasureBlock(grid.left(column), grid.blockWidth);
             if (levels.brightest - levels.darkest > kMinDynamicRange) {
                 current[column] = levels.sum / (grid.blockWidth * grid.blockHeight);
                 continue;
@@ -246,16 +263,18 @@ void HybridBinarizer::binarizeBlocks() {
         blackMatrix = MakeOVRefOfObject<BitMatrix>(image.GetCols(), image.GetRows());
     }
 
-    std::vector<uint8_t> thresholds(image.GetCols());
+    const int width = image.GetCols();
+    std::vector<uint8_t> thresholds(width);
     for (int row = 0; row < grid.rows; row++) {
         FillThresholds(points, grid, row, thresholds);
         for (int y = grid.top(row); y < grid.top(row) + grid.blockHeight; y++) {
             const uint8_t* pixels = image.ptr(y);
             if (outputToMatrix) {
                 uint8_t* out = matrix->ptr(y);
-                for (int x = 0; x < image.GetCols(); x++) out[x] |= pixels[x] <= thresholds[x] ? kBlack : 0;
+                const uint8_t* threshold = thresholds.data();
+                for (int x = 0; x < width; x++) out[x] |= pixels[x] <= threshold[x] ? kBlack : 0;
             } else {
-                for (int x = 0; x < image.GetCols(); x++) {
+                for (int x = 0; x < width; x++) {
                     if (pixels[x] <= thresholds[x]) blackMatrix->set(x, y);
                 }
             }

@@ -38,9 +38,11 @@ int CountEvenPlaces(const OVMatrix& binary, int dimension, const KnownModules& k
 
 template <class Visit>
 void VisitGreys(const OVMatrix& grey, int dimension, const GridCorners& corners, const Visit& visit) {
+    constexpr int kMostRows = 45;  // they settle eight coordinates
+    const int step = (dimension - 1) / kMostRows + 1;
     const GridReader modules(grey, dimension, corners);
-    for (int row = 0; row < dimension; row++) {
-        for (int column = 0; column < dimension; column++) {
+    for (int row = 0; row < dimension; row += step) {
+        for (int column = 0; column < dimension; column += step) {
             const OVPoint_<float> place = modules.GetPlace(column + 0.5, row + 0.5);
             visit(row * dimension + column, GreyAt(grey, {place.x - 0.5f, place.y - 0.5f}));
         }

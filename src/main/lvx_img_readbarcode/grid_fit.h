@@ -19,8 +19,9 @@ public:
     GridReader(const OVMatrix& binary, int dimension, const GridCorners& corners);
     OVPoint_<float> GetPlace(double column, double row) const {
         const double w = mTransform[6] * column + mTransform[7] * row + mTransform[8];
-        return {float((mTransform[0] * column + mTransform[1] * row + mTransform[2]) / w),
-                float((mTransform[3] * column + mTransform[4] * row + mTransform[5]) / w)};
+        const double scale = 1 / w;
+        return {float((mTransform[0] * column + mTransform[1] * row + mTransform[2]) * scale),
+                float((mTransform[3] * column + mTransform[4] * row + mTransform[5]) * scale)};
     }
     int GetColour(double column, double row) const {  // -1 outside the image
         const OVPoint_<float> place = GetPlace(column, row);

@@ -86,18 +86,6 @@ void RecordGreyValues(const LVXBarocdeModuleSampler& sampler, const Points& poin
 
 }  // namespace
 
-float GreyAt(const OVMatrix& image, const OVPoint_<float>& place) {
-    // Unlike std::clamp these also catch places that are no number.
-    const float x = std::fmin(std::fmax(place.x, 0.0f), float(image.GetCols() - 1));
-    const float y = std::fmin(std::fmax(place.y, 0.0f), float(image.GetRows() - 1));
-    const int left = int(x), top = int(y);
-    const int right = std::min(left + 1, image.GetCols() - 1), bottom = std::min(top + 1, image.GetRows() - 1);
-    const uint8_t *upper = image.ptr(top), *lower = image.ptr(bottom);
-    const float shareX = x - float(left), shareY = y - float(top);
-    return std::lerp(std::lerp(float(upper[left]), float(upper[right]), shareX),
-                     std::lerp(float(lower[left]), float(lower[right]), shareX), shareY);
-}
-
 void SampleModuleGrid(const LVXBarocdeModuleSampler& sampler, OVRef<BitMatrix>& out, const OVRef<OVMatrix>& binarized,
                       OVRef<OVMatrix>& moduleGrey, int columns, int rows, const OVRef<OVMatrix>& transform,
                       int* confidence, bool majority3x3, bool truncateCoordinates, bool tolerateOutside,

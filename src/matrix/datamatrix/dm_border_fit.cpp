@@ -105,11 +105,17 @@ private:
         return places;
     }
 
+    // Of long sides, some of the modules tell where the border runs.
+    size_t GetStep(int edge) const {
+        constexpr size_t kMostPlaces = 24;
+        return (size_t(edge == kTop || edge == kBottom ? mColumns : mRows) - 1) / kMostPlaces + 1;
+    }
+
     std::vector<Place> FindBorder(int edge, const OVMatrix& transform) const {
         const std::vector<Place> inside = PlacesAlong(edge, 0, 0.5f, transform);
         const std::vector<Place> outside = PlacesAlong(edge, 0, -1, transform);
         std::vector<Place> border;
-        for (size_t i = 0; i < std::min(inside.size(), outside.size()); ++i) {
+        for (size_t i = 0; i < std::min(inside.size(), outside.size()); i += GetStep(edge)) {
             if (const auto turn = FindTurn(inside[i], outside[i])) border.push_back(*turn);
         }
         return border;
@@ -122,7 +128,10 @@ private:
         std::vector<OVPoint_<int>> points;
         for (const Place& p : border)
             points.emplace_back(int(std::lround(p.x * kParts)), int(std::lround(p.y * kParts)));
-        const size_t wanted = std::max(kFewest, size_t(edge == kTop ? mColumns : edge == kRight ? mRows : 0) / 4);
+        const size_t wanted = std::max(kFewest, size_t(edge == kTop     ? mColumns
+                                                       : edge == kRight ? mRows
+                                                                        : 0) /
+                                                    (4 * GetStep(edge)));
         for (int i = 0; i < kFits && points.size() >= wanted; ++i) {
             if (!OVLineSegmentAlgorithm::FitLine(line, points, mImage.GetCols() * kParts, mImage.GetRows() * kParts)) {
                 return false;

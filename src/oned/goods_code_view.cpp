@@ -22,13 +22,21 @@ Point operator+(const Point& a, const Point& b) { return {a.x + b.x, a.y + b.y};
 Point operator-(const Point& a, const Point& b) { return {a.x - b.x, a.y - b.y}; }
 Point operator*(const Point& a, float factor) { return {a.x * factor, a.y * factor}; }
 
+// How far the rows go on around a quad, as shares of its length and height, and how many cross it at most.
+struct Reach {
+    float before, behind, above;
+    float mostRows;
+};
+// A code may begin a little before its quad, and end with an add-on that is longer than itself.
+constexpr Reach kOwnPlace{0.2f, 1.5f, 0.5f, 64};
+// The quad may be a part of it.
+constexpr Reach kGlimpse{2, 2, 0, 24};
+
 // The rows through a quad and its surroundings as a picture of their own.
 class RowPicture {
 public:
-    RowPicture(const OVMatrix& picture, const OVMatrix& pictureToRegion, const OV_Quad& quad) {
-        // A code may begin a little before its quad, and end with an add-on that is longer than itself.
-        constexpr float kBefore = 0.2f, kBehind = 1.5f, kAbove = 0.5f;
-        constexpr float kColumnsPerPixel = 2, kMostColumns = 2000, kFewestRows = 16, kMostRows = 64;
+    RowPicture(const OVMatrix& picture, const OVMatrix& pictureToRegion, const OV_Quad& quad, const Reach& reach) {
+        constexpr float kColumnsPerPixel = 2, kMostColumns = 2000, kFewestRows = 16;
         Point corners[4];
         for (int i = 0; i < 4; ++i) {
             corners[i] = {static_cast<float>(quad.GetVertices()[i].x), static_cast<float>(quad.GetVertices()[i].y)};
@@ -39,11 +47,12 @@ public:
         const float length = std::hypot(along.x, along.y), height = std::hypot(down.x, down.y);
         if (!(length > 1) || !(height > 1)) return;
         const float columns = std::min(kColumnsPerPixel * length, kMostColumns);
-        mRows = static_cast<int>(std::clamp(height, kFewestRows, kMostRows));
+        mRows = static_cast<int>(std::clamp(height, kFewestRows, reach.mostRows));
         mColumn = along * (1 / columns);
         mRow = down * (1.0f / mRows);
-        mOrigin = start - along * kBefore - down * kAbove;
-        mQuadStart = kBefore * columns;
+        mRowsAbove = static_cast<int>(reach.above * mRows);
+        mOrigin = start - along * reach.before - mRow * mRowsAbove;
+        mQuadStart = reach.before * columns;
         mQuadEnd = mQuadStart + columns;
 
         const Point upright[] = {{0, 0}, {columns, 0}, {columns, columns}, {0, columns}};
@@ -55,8 +64,8 @@ public:
             OV_Quad(OVTransform::CalOperatePts({{{0, 0}, {right, 0}, {right, bottom}, {0, bottom}}}, &transform));
         auto rows = MakeOVRefOfObject<OVMatrix>();
         if (OVTransform::OVWarpPerspective(picture, *rows, transform,
-                                           static_cast<int>(columns * (kBefore + 1 + kBehind)), 2 * mRows,
-                                           OVTransform::kLinear, OVTransform::kReplicate)) {
+                                           static_cast<int>(columns * (reach.before + 1 + reach.behind)),
+                                           mRows + 2 * mRowsAbove, OVTransform::kLinear, OVTransform::kReplicate)) {
             constexpr int kAcrossRows = 5;  // along the bars, where it lessens noise alone
             mPixels = OVBlur::blur(*OVColor::Gray(rows), 1, kAcrossRows);
             MeasureLeastStep();
@@ -77,7 +86,8 @@ public:
 
     // An equal code may stand beside this one.
     bool IsInQuad(float first, float last) const {
-        constexpr float kLeastShare = 0.25f;
+        constexpr float kLeastShare = 0.1f;
+        if (first > last) std::swap(first, last);
         return std::min(last, mQuadEnd) - std::max(first, mQuadStart) > kLeastShare * (last - first);
     }
 
@@ -102,7 +112,7 @@ private:
     void MeasureLeastStep() {
         constexpr float kLeastStep = 0.1f;  // of the contrast between the quad's upper and lower side
         int darkest = 255, lightest = 0;
-        for (int y = mRows / 2; y < CountRows() - mRows / 2; ++y) {
+        for (int y = mRowsAbove; y < mRowsAbove + mRows; ++y) {
             const auto [low, high] = std::minmax_element(mPixels->ptr(y), mPixels->ptr(y) + mPixels->GetCols());
             darkest = std::min<int>(darkest, *low);
             lightest = std::max<int>(lightest, *high);
@@ -142,6 +152,7 @@ private:
 
     int mLeastStep = 1;  // from light to dark
     int mRows = 0;       // between the quad's upper and lower side
+    int mRowsAbove = 0;  // as many as below
     float mQuadStart = 0, mQuadEnd = 0;
     Point mOrigin, mColumn, mRow;
     OV_Quad mOutline;  // of the whole picture
@@ -151,6 +162,7 @@ private:
 // The text that most rows agree on; empty when too few do.
 std::string Vote(const std::vector<GoodsRow>& rows, std::string GoodsRow::*text) {
     constexpr int kLeastRows = 3;
+    constexpr double kLeastShare = 0.6;  // a scratch may turn one digit into another on a third of them
     std::map<std::string, int> votes;
     int all = 0;
     for (const GoodsRow& row : rows) {
@@ -159,7 +171,7 @@ std::string Vote(const std::vector<GoodsRow>& rows, std::string GoodsRow::*text)
         ++all;
     }
     for (const auto& [candidate, count] : votes) {
-        if (count >= kLeastRows && 4 * count > 3 * all) return candidate;
+        if (count >= kLeastRows && count > kLeastShare * all) return candidate;
     }
     return {};
 }
@@ -183,7 +195,7 @@ void KeepOneCode(std::vector<GoodsRow>& rows, const std::string& text) {
     }
     const float place = TakeMedian(places);
     for (GoodsRow& row : rows) {
-        if (row.text != text || std::abs(row.first - place) > (row.last - row.first) / 2) row = {};
+        if (row.text != text || std::abs(row.first - place) > std::abs(row.last - row.first) / 2) row = {};
     }
 }
 
@@ -282,13 +294,13 @@ struct RowReadings {
     std::vector<GoodsRow> rows;
 };
 
-RowReadings ReadRows(const RowPicture& picture, uint64_t format) {
+RowReadings ReadRows(const RowPicture& picture, uint64_t formats) {
     RowReadings readings{std::vector<Edges>(picture.CountRows()), std::vector<GoodsRow>(picture.CountRows())};
     for (int y = 0; y < picture.CountRows(); ++y) {
         GoodsRow& best = readings.rows[y];
         for (size_t neighbours : {2, 8}) {
             Edges edges = picture.FindEdges(y, neighbours);
-            const GoodsRow row = ReadGoodsRow(format, edges);
+            const GoodsRow row = ReadGoodsRow(formats, edges);
             const bool isBetter = row.text.size() + row.addOn.size() > best.text.size() + best.addOn.size();
             if (!isBetter || !picture.IsInQuad(row.first, row.last)) continue;
             best = row;
@@ -299,12 +311,16 @@ RowReadings ReadRows(const RowPicture& picture, uint64_t format) {
 }
 
 // `isWhole`: whether the rows reach beyond the code's upper and lower side.
-std::optional<GoodsCodeView> ViewRows(const RowPicture& picture, uint64_t format, bool& isWhole) {
-    auto [edges, rows] = ReadRows(picture, format);
+std::optional<GoodsCodeView> ViewRows(const RowPicture& picture, uint64_t formats, bool& isWhole) {
+    auto [edges, rows] = ReadRows(picture, formats);
     GoodsCodeView view;
     view.text = Vote(rows, &GoodsRow::text);
     if (view.text.empty()) return {};
     KeepOneCode(rows, view.text);
+    const auto model =
+        std::find_if(rows.begin(), rows.end(), [&view](const GoodsRow& row) { return row.text == view.text; });
+    view.format = model->format;
+    view.modules = model->modules;
 
     const Slant first = FitSlant(rows, &GoodsRow::text, view.text, &GoodsRow::first);
     const Slant last = FitSlant(rows, &GoodsRow::text, view.text, &GoodsRow::last);
@@ -331,16 +347,58 @@ std::optional<GoodsCodeView> ViewRows(const RowPicture& picture, uint64_t format
     return view;
 }
 
+GoodsRow ReadForwards(uint64_t formats, const Edges& edges) { return ReadGoodsRow(formats, edges); }
+
+// Read from the end to the start, which then lies behind the end.
+GoodsRow ReadBackwards(uint64_t formats, const Edges& edges) {
+    Edges mirrored(edges.rbegin(), edges.rend());
+    for (float& edge : mirrored) edge = -edge;
+    GoodsRow row = ReadGoodsRow(formats, mirrored);
+    row.first = -row.first;
+    row.last = -row.last;
+    return row;
+}
+
+GoodsRow ReadEitherWay(const RowPicture& picture, int y, uint64_t formats) {
+    for (size_t neighbours : {2, 8}) {
+        const Edges edges = picture.FindEdges(y, neighbours);
+        for (const auto read : {ReadForwards, ReadBackwards}) {
+            const GoodsRow row = read(formats, edges);
+            if (!row.text.empty() && picture.IsInQuad(row.first, row.last)) return row;
+        }
+    }
+    return {};
+}
+
 }  // namespace
 
+std::optional<OV_Quad> FindGoodsCodeAround(const OVMatrix& picture, const OVMatrix& pictureToRegion,
+                                           const OV_Quad& quad, uint64_t formats) {
+    const RowPicture glimpse(picture, pictureToRegion, quad, kGlimpse);
+    std::vector<GoodsRow> rows;
+    for (int y = 0; y < glimpse.CountRows(); ++y) rows.push_back(ReadEitherWay(glimpse, y, formats));
+    const std::string text = Vote(rows, &GoodsRow::text);
+    if (text.empty()) return {};
+    KeepOneCode(rows, text);
+    const float first = FitSlant(rows, &GoodsRow::text, text, &GoodsRow::first).At(glimpse.CountRows() / 2.0f);
+    const float last = FitSlant(rows, &GoodsRow::text, text, &GoodsRow::last).At(glimpse.CountRows() / 2.0f);
+    float top = 0, bottom = static_cast<float>(glimpse.CountRows());
+    if (first > last) std::swap(top, bottom);
+    const auto cornerAt = [&glimpse](float column, float row) {
+        const Point point = glimpse.ToRegion(column, row);
+        return OVPoint_<int>(MathUtils::round(point.x), MathUtils::round(point.y));
+    };
+    return OV_Quad(cornerAt(first, top), cornerAt(last, top), cornerAt(last, bottom), cornerAt(first, bottom));
+}
+
 std::optional<GoodsCodeView> ViewGoodsCode(const OVMatrix& picture, const OVMatrix& pictureToRegion,
-                                           const OV_Quad& quad, uint64_t format) {
-    constexpr int kMostLooks = 5;  // each reaches twice as far
+                                           const OV_Quad& quad, uint64_t formats) {
+    constexpr int kMostLooks = 5;  // each reaches twice as far up and down
     std::optional<GoodsCodeView> view;
     bool isWhole = false;
     for (int look = 0; look < kMostLooks && !isWhole; ++look) {
-        const RowPicture rows(picture, pictureToRegion, view ? OV_Quad(view->corners) : quad);
-        std::optional<GoodsCodeView> next = ViewRows(rows, format, isWhole);
+        const RowPicture rows(picture, pictureToRegion, view ? OV_Quad(view->corners) : quad, kOwnPlace);
+        std::optional<GoodsCodeView> next = ViewRows(rows, formats, isWhole);
         if (!next) break;
         view = std::move(next);
     }

@@ -153,6 +153,36 @@ TEST(GoodsCodeView, CornersAreThoseOfTheBars) {
     }
 }
 
+TEST(GoodsCodeView, ACodeIsFoundFromAnyPartOfIt) {
+    struct Place {
+        const char* name;
+        double first, last;  // of the length of code and add-on; the first is larger when it is turned around
+    };
+    std::mt19937 random(testing::TestSeed(1));
+    const testing::SymbolPicture picture =
+        testing::MakePicture(testing::DrawSymbol({"13", "590123412345+12", kFlat}), MakeLook(2.5, 64, 0.3, 4), random);
+    const OVRef<OVMatrix> page = testing::ToMatrix(picture.image);
+    const OVRef<OVMatrix> toRegion = OVTransform::GetIdentityMatrix();
+    for (const Place& place :
+         std::vector<Place>{{"start", 0, 0.4}, {"middle", 0.2, 0.6}, {"end, turned around", 1, 0.6}}) {
+        const auto cornerAt = [&](int left, int right, double share) {
+            const testing::Corners& c = picture.corners;
+            const cv::Point2f corner = c[left] + (c[right] - c[left]) * share;
+            return OVPoint_<int>(cvRound(corner.x), cvRound(corner.y));
+        };
+        OV_Quad quad(cornerAt(0, 1, place.first), cornerAt(0, 1, place.last), cornerAt(3, 2, place.last),
+                     cornerAt(3, 2, place.first));
+        if (place.first > place.last)
+            quad = OV_Quad(quad.GetVertices()[3], quad.GetVertices()[2], quad.GetVertices()[1], quad.GetVertices()[0]);
+        const auto found = FindGoodsCodeAround(*page, *toRegion, quad, BF_EAN_13 | BF_EAN_8 | BF_UPC_E);
+        ASSERT_TRUE(found) << place.name;
+        const auto view = ViewGoodsCode(*page, *toRegion, *found, BF_EAN_13 | BF_EAN_8 | BF_UPC_E);
+        ASSERT_TRUE(view) << place.name;
+        EXPECT_EQ(view->text + "-" + view->addOnText, "5901234123457-12") << place.name;
+        EXPECT_EQ(view->format, BF_EAN_13) << place.name;
+    }
+}
+
 TEST(GoodsCodeView, CornersStayInAPictureThatCutsTheCodeOff) {
     std::mt19937 random(testing::TestSeed(1));
     const testing::SymbolPicture picture =

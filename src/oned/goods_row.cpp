@@ -90,13 +90,16 @@ void ReadAddOn(std::span<const float> edges, float moduleSize, GoodsRow& row) {
 
 }  // namespace
 
-GoodsRow ReadGoodsRow(uint64_t format, std::span<const float> edges) {
+GoodsRow ReadGoodsRow(uint64_t formats, std::span<const float> edges) {
     GoodsRow row;
     for (const Layout& layout : kCodes) {
-        if (!(layout.formats & format)) continue;
+        const uint64_t format = layout.formats & formats;
+        if (!format) continue;
         for (size_t first = 0; first + layout.elements < edges.size(); ++first) {
             row.text = ReadSymbol(layout, format, edges, first);
             if (row.text.empty()) continue;
+            row.format = format;
+            row.modules = layout.modules;
             row.firstEdge = first;
             row.edgeCount = layout.elements + 1;
             row.first = edges[first];

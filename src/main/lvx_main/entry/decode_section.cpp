@@ -84,22 +84,30 @@ OVRef<DecodeBarcodeObject> BarcodeDecodeSectionProcesser::DecodeZone(const Call&
     OVRef<LVXDecodeResultAndTransformMat> record;
     DecodeLocalizedZone(*this, call.region, record, clearCache);
     OVRef<DecodeBarcodeObject> barcode;
-    if (!IsDecoded(record)) {
+    if (IsDecoded(record)) barcode = MakeBarcode(call, record);
+    if (!barcode || (barcode->payload.format & kAddOnFormats)) {
+        if (const auto goodsCode = FindGoodsCode(call.zone, GetBarcodeTask())) barcode = goodsCode;
+    }
+    if (!barcode) {
         if (MayBeTwoTrackPharmacode(call.zone, GetBarcodeTask().GetBarcodeFormatIds())) {
             TryTwoTrackPharmacode(*this, barcode, call.zone);
         }
         return barcode;
     }
-    CompleteGS1Composite(*this, barcode, record, call.zone);
-    if (!barcode) {
-        OVRef<OVSourceImageObject> source = call.region->GetSourceImageObject();
-        OVRef<OVRegionImageInfo> info = call.region->GetRegionImageInfo();
-        barcode = MakeOVRefOfObject<DecodeBarcodeObject>(source, record->result.get(), record->transform.get(), info);
-    }
     const bool isUnsureGoodsCode =
         (barcode->payload.format & kEanUpcFormats) && barcode->GetConfidence() < kSureGoodsCode;
     if (isUnsureGoodsCode) CheckGoodsCode(*barcode, GetBarcodeTask());
     return ValidateDecodedBarcode(*barcode, GetBarcodeTask()) == VA_REFUSED ? nullptr : barcode;
+}
+
+OVRef<DecodeBarcodeObject> BarcodeDecodeSectionProcesser::MakeBarcode(
+    const Call& call, const OVRef<LVXDecodeResultAndTransformMat>& record) {
+    OVRef<DecodeBarcodeObject> barcode;
+    CompleteGS1Composite(*this, barcode, record, call.zone);
+    if (barcode) return barcode;
+    OVRef<OVSourceImageObject> source = call.region->GetSourceImageObject();
+    OVRef<OVRegionImageInfo> info = call.region->GetRegionImageInfo();
+    return MakeOVRefOfObject<DecodeBarcodeObject>(source, record->result.get(), record->transform.get(), info);
 }
 
 void BarcodeDecodeSectionProcesser::Publish(const Call& call, const OVRef<DecodeBarcodeObject>& barcode) {

@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "pipeline/code_area_info.h"
 #include "pipeline/decoded_barcode.h"
 #include "pipeline/localized_barcode_object.h"
 #include "platform/imaging/regions/phase_cache.h"
@@ -29,6 +30,7 @@ public:
 private:
     struct Call;
     OVRef<DecodeBarcodeObject> DecodeZone(const Call& call, bool clearCache);
+    OVRef<DecodeBarcodeObject> MakeBarcode(const Call& call, const OVRef<LVXDecodeResultAndTransformMat>& record);
     void Publish(const Call& call, const OVRef<DecodeBarcodeObject>& barcode);
     void TakeOver(const DecodeBarcodeObject& barcode, OVRef<OVRegionImageInfo> regionImage,
                   SectionOutputStruct& output);

@@ -200,6 +200,8 @@ const FormatDecodeStat* BinUnits::FindEvidence(uint64_t format) const {
 // is asked for, it is enough that it wasn't ruled out.
 bool BinUnits::HasEvidence(uint64_t format) const {
     constexpr double kLeastShareOfBest = 0.3;
+    const FormatDecodeStat* judged = FindEvidence(format);
+    if (judged && judged->isTooLong) return false;
     if (wantsOneCommonFormat) {
         const FormatDecodeStat* record = FindEvidence(format);
         return record && BetterConfidence(*record) >= 0;

@@ -34,7 +34,9 @@ public:
         return ends;
     }
 
-    int Score(LVXOnedRowDecoder& row) const {
+    int CountLongRows() const { return mLongRows; }
+
+    int Score(LVXOnedRowDecoder& row) {
         constexpr size_t kMostAddOnElements = 65;
         if (row.mElements.empty() || (mFormat == kAddOnFormats && row.mElements.size() > kMostAddOnElements)) return 0;
         const auto [startUnit, stopUnit] = FindEnds(row);
@@ -46,7 +48,7 @@ public:
             start.score /= 2;
             stop.score /= 2;
         }
-        if (IsTooLong(start.element, stop.element)) return 0;
+        if (IsTooLong(start.element, stop.element)) ++mLongRows;
         const int score = std::min(Weigh(start.score, stop.score, characterScore), kMostRowScore);
         return IsTooWide(row, start.element, stop.element) ? score / 2 : score;
     }
@@ -119,6 +121,7 @@ private:
     uint64_t mFormat;
     float mWeight;
     bool mReversed;
+    int mLongRows = 0;
     float mNarrowWidth;  // 0 or below: not measured or not wanted
 };
 
@@ -130,9 +133,10 @@ int LVXOnedMultiFormatDecoder::ScoreFormatOnRows(bool noStartStop, FormatDecodeS
     mNoStartStop = noStartStop;
     if (entry.format == BF_GS1_DATABAR_EXPANDED) return ScoreExpandedOnRows(entry, weight, reversed);
 
-    const RowScorer scorer(*this, entry.format, weight, reversed);
+    RowScorer scorer(*this, entry.format, weight, reversed);
     int& confidence = entry.confidences[reversed ? 1 : 0];
     for (const OVRef<LVXOnedRowDecoder>& row : mScanRows) confidence += scorer.Score(*row);
+    entry.isTooLong = 2 * scorer.CountLongRows() > static_cast<int>(mScanRows.size());
     const int expectedRows = CountExpectedRows();
     const int rows = expectedRows >= 1 ? expectedRows : static_cast<int>(mScanRows.size());
     confidence = rows > 0 ? confidence / (2 * rows) : 0;

@@ -359,6 +359,28 @@ TEST(LinearPageReading, TextsOfAnyLengthAreReadWhenTheirFormatIsAskedForAlone) {
     }
 }
 
+// Inside of these codes bars look like a start or stop pattern; what is left of one between two of them isn't its text.
+TEST(LinearPageReading, WhatThePictureLeavesOfACodeIsNoShorterCode) {
+    constexpr int kPictures = 25;
+    std::mt19937 random(TestSeed(1));
+    for (const char* name : {"ITF", "Industrial 2 of 5", "MSI unchecked"}) {
+        const LinearKind& kind = *std::find_if(LinearKinds().begin(), LinearKinds().end(),
+                                               [name](const LinearKind& k) { return k.name == std::string(name); });
+        PageReader reader(MakeSettings(kind));
+        for (int i = 0; i < kPictures; ++i) {
+            const std::string data = PickData(kind, random);
+            const DrawnSymbol symbol = DrawSymbol({kind.request.symbology, data, kind.request.options});
+            const SymbolPicture picture = MakePicture(symbol, {}, random);
+            const int width = picture.image.cols, hidden = static_cast<int>(width * Pick(random, 0.2, 0.6));
+            const bool isStartHidden = random() % 2 == 0;
+            const cv::Rect rest(isStartHidden ? hidden : 0, 0, width - hidden, picture.image.rows);
+            for (const ReadCode& code : reader.Read(picture.image(rest).clone())) {
+                ADD_FAILURE() << kind.name << " '" << data << "' " << rest << " read as '" << code.text << "'";
+            }
+        }
+    }
+}
+
 // As they are printed: guards, and the outer digits of UPC-A, reach below the other bars.
 TEST(LinearPageReading, LongGuardsAreReadAtEveryAngle) {
     std::mt19937 random(TestSeed(2));

@@ -217,7 +217,6 @@ void DeblurModeLoop::KeepPreparedImage(int mode, const OVRef<OVMatrix>& image) {
 }
 
 DeblurModeLoop::Answer DeblurModeLoop::RunMode(int index, const DeblurModeSetting& setting) {
-    constexpr int kCertainEvidence = 100;
     const int mode = setting.GetMode();
     const int64_t start = AllowLogging(1, LOG_MODE_TEXT) ? GetMilliseconds() : 0;
     if (mode != DM_BASED_ON_LOC_BIN && !scaledInfo && FetchScaledPicture() == Answer::kSettled) return Answer::kSettled;
@@ -248,7 +247,7 @@ DeblurModeLoop::Answer DeblurModeLoop::RunMode(int index, const DeblurModeSettin
     LVX_CodeArea& area = *picture.codeArea;
     if (std::exchange(judgesFormats, false)) linearDecodeRecords = area.linearDecodeRecords;
     DecodeUnits(index, setting, picture);
-    if (!results.empty()) state.bestEvidence = kCertainEvidence;
+    state.showsLinearCode = state.showsLinearCode || !results.empty();
     dataBar = area.dataBar;
     OVLog::m_instance.WriteTextLog(9, "try DeblurMode cost %d, modeId %d, threadUnits size %d",
                                    static_cast<int>(GetMilliseconds() - start), index, static_cast<int>(units.size()));

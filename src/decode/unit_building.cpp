@@ -73,12 +73,10 @@ int LimitKeys(const PreparedMode& mode, int keys) {
     return mode.codeArea.linearClassificationState == kNotClassified ? std::min(keys, 2) : keys;
 }
 
-// True once the binary images of two modes have shown no more than chance of any linear format. Of a code that blur,
-// noise or shadows hide, they show at least an end.
+// True once the binary images of two modes have shown no more than chance of any linear format.
 bool ShowsNoLinearCode(const PreparedMode& mode, const UnitBuildingState& state) {
-    constexpr int kTellingModes = 2, kLeastEvidence = 40;
-    return mode.codeArea.formats.IsFormat(BFG_LINEAR) && state.judgedModes >= kTellingModes &&
-           state.bestEvidence < kLeastEvidence;
+    constexpr int kTellingModes = 2;
+    return mode.codeArea.formats.IsFormat(BFG_LINEAR) && state.judgedModes >= kTellingModes && !state.showsLinearCode;
 }
 
 // False when no unit of the mode is worth while.

@@ -164,18 +164,19 @@ TEST(UnitBuilding, ModesAfterTheSecondWantEvidence) {
     struct Case {
         const char* name;
         uint32_t groups;
-        int judgedModes, bestEvidence;
+        int judgedModes;
+        bool showsLinearCode;
         size_t units;
     };
     for (const Case& c : std::vector<Case>{
-             {"chance", BFG_LINEAR, 2, 30, 0},
-             {"an end was seen", BFG_LINEAR, 2, 50, 2},
-             {"other modes may see more", BFG_LINEAR, 1, 30, 2},
-             {"may be a stacked code", BFG_LINEAR | BFG_DATABAR, 2, 30, 2},
+             {"chance", BFG_LINEAR, 2, false, 0},
+             {"an end was seen", BFG_LINEAR, 2, true, 2},
+             {"other modes may see more", BFG_LINEAR, 1, false, 2},
+             {"may be a stacked code", BFG_LINEAR | BFG_DATABAR, 2, false, 2},
          }) {
         Zone zone(c.groups, {{BF_CODE_128, 30, 0}});
         zone.state.judgedModes = c.judgedModes;
-        zone.state.bestEvidence = c.bestEvidence;
+        zone.state.showsLinearCode = c.showsLinearCode;
         EXPECT_EQ(zone.Build(DM_SMOOTHING, BF_CODE_128).size(), c.units) << c.name;
     }
 }

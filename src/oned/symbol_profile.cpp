@@ -1,6 +1,7 @@
 #include "oned/symbol_profile.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <limits>
 #include <numeric>
 
@@ -11,53 +12,24 @@
 namespace orvane::lvx {
 namespace {
 
-// Element widths by module counts: a line for the bars and one for the spaces, which ink spread sets apart but doesn't
-// turn.
-class WidthModel {
-public:
-    void Add(int element, int modules, double width) {
-        Sums& sums = mSums[element % 2];
-        ++sums.count;
-        sums.modules += modules;
-        sums.widths += width;
-        sums.squares += modules * modules;
-        sums.products += modules * width;
-    }
-
-    // False when the widths don't grow with the modules.
-    bool Fit() {
-        double variance = 0, covariance = 0;
-        for (const Sums& sums : mSums) {
-            if (sums.count == 0) continue;
-            variance += sums.squares - sums.modules * sums.modules / sums.count;
-            covariance += sums.products - sums.modules * sums.widths / sums.count;
-        }
-        if (variance <= 0 || covariance <= 0) return false;
-        mModule = covariance / variance;
-        for (int colour = 0; colour < 2; ++colour) {
-            const Sums& sums = mSums[colour];
-            if (sums.count > 0) mSpread[colour] = (sums.widths - mModule * sums.modules) / sums.count;
-        }
-        return true;
-    }
-
-    double CountModules(int element, double width) const { return (width - mSpread[element % 2]) / mModule; }
-
-private:
-    struct Sums {
-        int count = 0;
-        double modules = 0, widths = 0, squares = 0, products = 0;
-    };
-    Sums mSums[2];
-    double mModule = 0, mSpread[2] = {0, 0};
-};
-
 // Of the middle half, so that a speck on a few rows doesn't count.
 double MeanOfMiddle(std::vector<double>& values) {
     std::sort(values.begin(), values.end());
     const auto cut = static_cast<std::ptrdiff_t>(values.size() / 4);
     const double sum = std::accumulate(values.begin() + cut, values.end() - cut, 0.0);
     return sum / static_cast<double>(values.size() - 2 * cut);
+}
+
+// The bar that begins next to a place on the row, in fine units; -1 when the row has no bar.
+int FindBarAt(const LVXOnedRowDecoder& row, int place) {
+    int nearest = -1, least = std::numeric_limits<int>::max();
+    for (int i = row.mSpanFirst; i <= row.mSpanLast; ++i) {
+        const int distance = std::abs(row.mElements[i].finerStart - place);
+        if (row.mElements[i].colour == 0 || distance >= least) continue;
+        nearest = i;
+        least = distance;
+    }
+    return nearest;
 }
 
 }  // namespace
@@ -88,69 +60,163 @@ SymbolProfile::Layout SymbolProfile::LayoutOf(uint64_t format) {
 SymbolProfile::SymbolProfile(const LVXOnedDecoderBase& decoder)
     : mDecoder(decoder),
       mLayout(LayoutOf(decoder.mBarcodeFormat)),
-      mCharacters(static_cast<int>(decoder.mUnitSequence.size()) - 2) {
-    constexpr size_t kLeastRows = 3;
-    if (mLayout.elements == 0 || mCharacters < 1) return;
-    const int count = mLayout.CountElements(mCharacters);
-    std::vector<std::vector<double>> widths(count);  // by element, then by row
-    for (const OVRef<LVXOnedRowDecoder>& row : decoder.mScanRows) {
-        if (row->mStartUnit < 0 || row->mStopUnit < 0) continue;
-        const int first = decoder.mUnits[row->mStartUnit].mLastElement + 1;
-        if (decoder.mUnits[row->mStopUnit].mFirstElement - first != count) continue;
-        const SegmentInfo* elements = row->mElements.data() + first;
-        const double pixels = std::accumulate(elements, elements + count, 0,
-                                              [](int sum, const SegmentInfo& element) { return sum + element.length; });
-        for (int i = 0; i < count; ++i) widths[i].push_back(elements[i].length / pixels);
-    }
-    if (count == 0 || widths.front().size() < kLeastRows) return;
-    mWidths.resize(count);
-    std::transform(widths.begin(), widths.end(), mWidths.begin(), MeanOfMiddle);
+      mCharacters(static_cast<int>(decoder.mUnitSequence.size()) - 2),
+      mStep(decoder.mBarcodeFormat & kTwoWidthFormats ? 2 : 1) {
+    const bool isHalfPair = mLayout.isInterleaved && mCharacters % 2 != 0;
+    if (mLayout.elements == 0 || mCharacters < 1 || isHalfPair || decoder.mNoStartStop) return;
+    CollectRows();
+    if (!mRows.empty()) AverageWidths();
 }
 
-bool SymbolProfile::Contradicts(const std::vector<int>& choices) const {
-    // Sums of squares over a character's elements, in the step from one width to the next.
-    constexpr double kLargestErrorOfTruth = 0.5, kClearDifference = 0.4, kDoubtfulDifference = 0.3;
-    const OnedFragmentParams& params = mDecoder.mFragmentParams[0];
-    if (mWidths.empty() || !params.patternTable || params.elementsPerPattern != mLayout.elements) return false;
+void SymbolProfile::CollectRows() {
+    const std::vector<int>& sequence = mDecoder.mUnitSequence;
+    const int count = mLayout.CountElements(mCharacters);
+    for (const OVRef<LVXOnedRowDecoder>& row : mDecoder.mScanRows) {
+        const std::vector<SegmentInfo>& elements = row->mElements;
+        const int first = FindBarAt(*row, mDecoder.mUnits[sequence[1]].mFirstElement);
+        const int stop = FindBarAt(*row, mDecoder.mUnits[sequence.back()].mFirstElement);
+        if (first < 0 || count <= 0 || stop - first != count) continue;
+        const double pixels = std::accumulate(elements.begin() + first, elements.begin() + stop, 0,
+                                              [](int sum, const SegmentInfo& element) { return sum + element.length; });
+        if (pixels > 0) mRows.push_back({elements, first, stop, pixels});
+    }
+}
 
+void SymbolProfile::AverageWidths() {
+    std::vector<double> widths(mRows.size());
+    for (int i = 0; i < mLayout.CountElements(mCharacters); ++i) {
+        std::transform(mRows.begin(), mRows.end(), widths.begin(),
+                       [i](const Row& row) { return row.elements[row.first + i].length / row.pixels; });
+        mWidths.push_back(MeanOfMiddle(widths));
+    }
+}
+
+SymbolProfile::Characters SymbolProfile::GetCharacters(const std::vector<int>& choices) const {
     CandidateChooser chooser(choices);
-    std::vector<const int*> characters;
-    WidthModel model;
+    Characters characters;
     for (int i = 0; i < mCharacters; ++i) {
         const OnedPattern* pattern = chooser.Next(mDecoder.mUnits[mDecoder.mUnitSequence[i + 1]]);
-        if (!pattern) return false;
+        if (!pattern) return {};
         characters.push_back(pattern->mValues);
-        for (int k = 0; k < mLayout.elements; ++k) {
-            const int element = mLayout.FirstElement(i) + k * mLayout.stride;
-            model.Add(element, pattern->mValues[k], mWidths[element]);
-        }
     }
-    if (!model.Fit()) return false;
+    return characters;
+}
 
-    const double step = mDecoder.mBarcodeFormat & kTwoWidthFormats ? 2 : 1;  // modules
-    const auto measureError = [&](int character, const int* modules) {
-        double error = 0;
-        for (int k = 0; k < mLayout.elements; ++k) {
-            const int element = mLayout.FirstElement(character) + k * mLayout.stride;
-            const double difference = (model.CountModules(element, mWidths[element]) - modules[k]) / step;
-            error += difference * difference;
+double SymbolProfile::MeasureError(const WidthModel& model, int character, const int* modules) const {
+    PatternError error;
+    for (int i = 0; i < mLayout.elements; ++i) {
+        const int element = mLayout.FirstElement(character) + i * mLayout.stride;
+        error.Add(element, (model.CountModules(element, mWidths[element]) - modules[i]) / mStep);
+    }
+    return error.Get();
+}
+
+const int* SymbolProfile::FindNearest(const WidthModel& model, int character, const int* except) const {
+    const OnedFragmentParams& params = mDecoder.mFragmentParams[0];
+    const int* nearest = nullptr;
+    double leastError = std::numeric_limits<double>::max();
+    for (int row = 0; row < params.patternCount; ++row) {
+        const int* modules = params.patternTable + static_cast<std::ptrdiff_t>(row) * mLayout.elements;
+        if (except && std::equal(modules, modules + mLayout.elements, except)) continue;
+        const double error = MeasureError(model, character, modules);
+        if (error >= leastError) continue;
+        nearest = modules;
+        leastError = error;
+    }
+    return nearest;
+}
+
+// The characters given set the scale only to begin with: those that the widths speak for take their places.
+bool SymbolProfile::FitFreely(Characters characters, WidthModel& model) const {
+    constexpr int kMostRounds = 5;
+    for (int round = 0; round < kMostRounds; ++round) {
+        model = {};
+        for (int i = 0; i < mCharacters; ++i) {
+            for (int k = 0; k < mLayout.elements; ++k) {
+                const int element = mLayout.FirstElement(i) + k * mLayout.stride;
+                model.Add(element, characters[i][k], mWidths[element]);
+            }
         }
-        return error;
-    };
+        if (!model.Fit()) return false;
+        Characters nearest;
+        for (int i = 0; i < mCharacters; ++i) nearest.push_back(FindNearest(model, i));
+        if (nearest == characters) break;
+        characters = std::move(nearest);
+    }
+    return true;
+}
+
+bool SymbolProfile::AreCharactersDoubtful(const WidthModel& model, const Characters& characters) const {
+    constexpr size_t kLeastRows = 3;
+    constexpr double kClearDifference = 0.25, kDoubtfulDifference = 0.3;
+    if (mRows.size() < kLeastRows) return false;
     int doubtful = 0;
     for (int i = 0; i < mCharacters; ++i) {
-        double rivalError = std::numeric_limits<double>::max();
-        for (int row = 0; row < params.patternCount; ++row) {
-            const int* modules = params.patternTable + static_cast<std::ptrdiff_t>(row) * mLayout.elements;
-            if (std::equal(modules, modules + mLayout.elements, characters[i])) continue;
-            rivalError = std::min(rivalError, measureError(i, modules));
-        }
-        const double lead = rivalError - measureError(i, characters[i]);
-        if (lead < -kClearDifference && rivalError < kLargestErrorOfTruth) return true;
+        const int* rival = FindNearest(model, i, characters[i]);
+        const double lead = MeasureError(model, i, rival) - MeasureError(model, i, characters[i]);
+        if (lead < -kClearDifference) return true;
         if (lead < kDoubtfulDifference) ++doubtful;
     }
     // The check digit of Code 11 settles one doubtful character, not two.
     return mDecoder.mBarcodeFormat == BF_CODE_11 && doubtful > 1;
+}
+
+const OnedPattern& SymbolProfile::GetEnd(bool atStart) const {
+    const std::vector<int>& sequence = mDecoder.mUnitSequence;
+    return mDecoder.mUnits[atStart ? sequence.front() : sequence.back()].mCandidates[0];
+}
+
+int SymbolProfile::FindEndElement(const Row& row, bool atStart) const {
+    if (!atStart) return row.stop;
+    const int span = (GetEnd(true).mElementCount - 1) * mLayout.GetEndStride() + 1;
+    return row.first - (span + 1) / 2 * 2;  // a space stands between the last bar and the first character
+}
+
+bool SymbolProfile::HasEnd(const WidthModel& model, const Row& row, bool atStart) const {
+    constexpr double kLargestError = 1.5;  // what damage and blur do to true patterns stays below
+    const OnedPattern& pattern = GetEnd(atStart);
+    const int first = FindEndElement(row, atStart), stride = mLayout.GetEndStride();
+    const int last = first + (pattern.mElementCount - 1) * stride;
+    if (first < 0 || last >= static_cast<int>(row.elements.size())) return false;
+    PatternError error;
+    for (int i = 0; i < pattern.mElementCount; ++i) {
+        const double width = row.elements[first + i * stride].length / row.pixels;
+        error.Add(i * stride, (model.CountModules(i * stride, width) - pattern.mValues[i]) / mStep);
+    }
+    return error.Get() < kLargestError;
+}
+
+// More than any space inside of the symbol.
+bool SymbolProfile::HasPaperBeside(const Row& row, bool atStart) const {
+    constexpr float kLeastPaper = 1.2f;  // of the widest space inside
+    const int first = FindEndElement(row, atStart);
+    const int beside = atStart ? first - 1 : first + (GetEnd(false).mElementCount - 1) * mLayout.GetEndStride() + 1;
+    if (beside < 0 || beside >= static_cast<int>(row.elements.size())) return false;
+    int widest = 0;
+    for (int i = row.first + 1; i < row.stop; i += 2) widest = std::max(widest, row.elements[i].length);
+    return row.elements[beside].length >= kLeastPaper * widest;
+}
+
+// A blot may hide an end on many rows, but not on all. Formats whose end patterns also stand inside of their characters
+// are told from a part of a longer code by the paper around them.
+bool SymbolProfile::EndsAsRead(const WidthModel& model, bool atStart) const {
+    constexpr uint64_t kCommonEnds = BF_ITF | BF_INDUSTRIAL_25 | BF_MATRIX_25 | BF_MSI_CODE;
+    // Lines that are given as widths end with the symbol.
+    const bool needsPaper = (mDecoder.mBarcodeFormat & kCommonEnds) != 0 && mDecoder.mBinaryImage;
+    const int leastShare = needsPaper ? 2 : 4;  // one row of so many
+    const auto rows = std::count_if(mRows.begin(), mRows.end(), [&](const Row& row) {
+        return HasEnd(model, row, atStart) && (!needsPaper || HasPaperBeside(row, atStart));
+    });
+    return leastShare * rows >= static_cast<std::ptrdiff_t>(mRows.size());
+}
+
+bool SymbolProfile::Contradicts(const std::vector<int>& choices) const {
+    const OnedFragmentParams& params = mDecoder.mFragmentParams[0];
+    if (mWidths.empty() || !params.patternTable || params.elementsPerPattern != mLayout.elements) return false;
+    const Characters characters = GetCharacters(choices);
+    WidthModel model;
+    if (characters.empty() || !FitFreely(characters, model)) return false;
+    return AreCharactersDoubtful(model, characters) || !EndsAsRead(model, true) || !EndsAsRead(model, false);
 }
 
 }  // namespace orvane::lvx

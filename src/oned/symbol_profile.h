@@ -3,18 +3,22 @@
 #include <cstdint>
 #include <vector>
 
+#include "oned/width_model.h"
+#include "platform/imaging/probe_line.h"
+
 namespace orvane::lvx {
 
 class LVXOnedDecoderBase;
+struct OnedPattern;
 
-// Mean widths of the characters' elements over the rows that hold the whole symbol. A single row is too coarse to tell
-// every character from its like, but the rows cross the edges of the modules at different places.
+// The widths of a symbol's elements as all scan rows show them. A single row is too coarse to tell every character from
+// its like, but the rows cross the edges of the modules at different places.
 class SymbolProfile {
 public:
     explicit SymbolProfile(const LVXOnedDecoderBase& decoder);
 
-    // Whether the widths speak clearly for other characters than those read. The choices are those of a
-    // CandidateChooser.
+    // Whether the widths speak clearly for other characters than those read, or the symbol doesn't end where it was
+    // read to. The choices are those of a CandidateChooser.
     bool Contradicts(const std::vector<int>& choices) const;
 
 private:
@@ -29,13 +33,38 @@ private:
             return isInterleaved ? character / 2 * pitch + character % 2 : character * pitch;
         }
         int CountElements(int characters) const { return (isInterleaved ? characters / 2 : characters) * pitch; }
+        int GetEndStride() const { return isInterleaved ? 1 : stride; }
     };
     static Layout LayoutOf(uint64_t format);
+
+    // A scan row on which the characters have their number of elements. Its ends may be damaged.
+    struct Row {
+        const std::vector<SegmentInfo>& elements;
+        int first, stop;  // where the characters and the stop pattern begin
+        double pixels;    // of the characters
+    };
+    using Characters = std::vector<const int*>;  // module counts of each
+
+    void CollectRows();
+    void AverageWidths();
+    Characters GetCharacters(const std::vector<int>& choices) const;
+    bool FitFreely(Characters characters, WidthModel& model) const;
+    double MeasureError(const WidthModel& model, int character, const int* modules) const;
+    const int* FindNearest(const WidthModel& model, int character, const int* except = nullptr) const;
+    bool AreCharactersDoubtful(const WidthModel& model, const Characters& characters) const;
+
+    const OnedPattern& GetEnd(bool atStart) const;
+    int FindEndElement(const Row& row, bool atStart) const;  // the first one of the pattern
+    bool HasEnd(const WidthModel& model, const Row& row, bool atStart) const;
+    bool HasPaperBeside(const Row& row, bool atStart) const;
+    bool EndsAsRead(const WidthModel& model, bool atStart) const;
 
     const LVXOnedDecoderBase& mDecoder;
     Layout mLayout;
     int mCharacters;
-    std::vector<double> mWidths;  // as shares of all; empty when too few rows hold the symbol
+    double mStep;  // modules from one width to the next
+    std::vector<Row> mRows;
+    std::vector<double> mWidths;  // of the characters' elements, as shares of all; empty when no row holds them
 };
 
 }  // namespace orvane::lvx

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <numeric>
 #include <random>
 #include <vector>
 
@@ -23,19 +24,15 @@ public:
         const std::vector<int> modules = testing::MeasureWidths(mSymbol, 1, 0, random);
         const OnedFragmentParams& params = decoder.mFragmentParams[0];
         const int end = static_cast<int>(modules.size()) - stopElements;
-        AddUnit(OUK_START, 0, startElements);
-        // Characters of two widths are separated by a gap.
-        const int gap = startElements > params.elementsPerPattern ? 1 : 0;
-        for (int first = startElements; first < end; first += params.elementsPerPattern + gap) {
-            OnedPattern& pattern =
-                decoder.mUnits[AddUnit(OUK_CHARACTER, first, params.elementsPerPattern)].mCandidates[0];
-            pattern.mScore = 50;
-            std::copy_n(modules.begin() + first, params.elementsPerPattern, pattern.mValues);
-            if (gap) {  // the encoder draws wide elements of two modules, the table has three
-                std::replace(std::begin(pattern.mValues), std::end(pattern.mValues), 2, 3);
-            }
+        // Characters of two widths are separated by a gap. Their wide elements are drawn with two modules, the tables
+        // have three.
+        mGap = startElements > params.elementsPerPattern ? 1 : 0;
+        mStartElements = startElements;
+        AddUnit(OUK_START, 0, startElements - mGap, modules);
+        for (int first = startElements; first < end; first += params.elementsPerPattern + mGap) {
+            AddUnit(OUK_CHARACTER, first, params.elementsPerPattern, modules);
         }
-        AddUnit(OUK_STOP, end, stopElements);
+        AddUnit(OUK_STOP, end, stopElements, modules);
     }
 
     void AddRows(int count, double modulePixels, int halfwayCharacters = 0) {
@@ -46,18 +43,16 @@ public:
             constexpr int kDecisiveElements[][2] = {{1, 0}, {3, 1}};  // character, element
             for (int k = 0; k < halfwayCharacters; ++k) {
                 const auto& [character, element] = kDecisiveElements[k];
-                const int first = decoder.mUnits[decoder.mUnitSequence[character]].mFirstElement;
-                widths[first + element] = static_cast<int>(1.5 * modulePixels);
+                const int pitch = decoder.mFragmentParams[0].elementsPerPattern + mGap;
+                widths[mStartElements + (character - 1) * pitch + element] = static_cast<int>(1.5 * modulePixels);
             }
             const OVRef<LVXOnedRowDecoder> row = MakeRowDecoderFromWidths(&decoder, widths, false);
-            row->mStartUnit = decoder.mUnitSequence.front();
-            row->mStopUnit = decoder.mUnitSequence.back();
             decoder.mScanRows.push_back(row);
         }
     }
 
-    void Misread(int character) {
-        int* values = decoder.mUnits[decoder.mUnitSequence[character]].mCandidates[0].mValues;
+    void Misread(int unit) {  // 0 = the start pattern
+        int* values = decoder.mUnits[decoder.mUnitSequence[unit]].mCandidates[0].mValues;
         const OnedFragmentParams& params = decoder.mFragmentParams[0];
         const int* other = params.patternTable;
         while (std::equal(other, other + params.elementsPerPattern, values)) other += params.elementsPerPattern;
@@ -67,17 +62,22 @@ public:
     LVXOnedDecoderBase decoder;
 
 private:
-    int AddUnit(int kind, int first, int elements) {
+    void AddUnit(int kind, int first, int elements, const std::vector<int>& modules) {
         int index = -1;
         OnedUnit& unit = decoder.NewUnit(index);
         unit.mKind = kind;
-        unit.mFirstElement = first;
-        unit.mLastElement = first + elements - 1;
+        unit.mFirstElement = kFineRowLength * std::accumulate(modules.begin(), modules.begin() + first, 0) /
+                             std::accumulate(modules.begin(), modules.end(), 0);
+        OnedPattern& pattern = unit.mCandidates[0];
+        pattern.mScore = 50;
+        pattern.mElementCount = elements;
+        std::copy_n(modules.begin() + first, elements, pattern.mValues);
+        if (mGap) std::replace(std::begin(pattern.mValues), std::end(pattern.mValues), 2, 3);
         decoder.mUnitSequence.push_back(index);
-        return index;
     }
 
     testing::DrawnSymbol mSymbol;
+    int mGap = 0, mStartElements = 0;
 };
 
 TEST(SymbolProfile, WidthsRefuseOtherCharacters) {
@@ -87,22 +87,23 @@ TEST(SymbolProfile, WidthsRefuseOtherCharacters) {
         int startElements, stopElements;
         int rows;
         double modulePixels;
-        int misreadCharacter;   // 0 = none
+        int misread;            // place in the sequence, -1 = none
         int halfwayCharacters;  // with an element between narrow and wide
         bool isRefused;
     };
     for (const Case& c : std::vector<Case>{
-             {"as printed", BF_CODE_128, 6, 7, 9, 1.4, 0, 0, false},
+             {"as printed", BF_CODE_128, 6, 7, 9, 1.4, -1, 0, false},
              {"misread", BF_CODE_128, 6, 7, 9, 1.4, 3, 0, true},
              {"too few rows to tell", BF_CODE_128, 6, 7, 2, 1.4, 3, 0, false},
-             {"two widths", BF_CODE_39, 10, 9, 9, 1.7, 0, 0, false},
+             {"two widths", BF_CODE_39, 10, 9, 9, 1.7, -1, 0, false},
              {"two widths, misread", BF_CODE_39, 10, 9, 9, 1.7, 3, 0, true},
-             {"a check digit settles one character", BF_CODE_11, 6, 5, 3, 4, 0, 1, false},
-             {"but not two", BF_CODE_11, 6, 5, 3, 4, 0, 2, true},
+             {"a character taken for the start", BF_CODE_39, 10, 9, 9, 1.7, 0, 0, true},
+             {"a check digit settles one character", BF_CODE_11, 6, 5, 3, 4, -1, 1, false},
+             {"but not two", BF_CODE_11, 6, 5, 3, 4, -1, 2, true},
          }) {
         ReadSymbol symbol(c.format, c.startElements, c.stopElements);
         symbol.AddRows(c.rows, c.modulePixels, c.halfwayCharacters);
-        if (c.misreadCharacter > 0) symbol.Misread(c.misreadCharacter);
+        if (c.misread >= 0) symbol.Misread(c.misread);
         EXPECT_EQ(SymbolProfile(symbol.decoder).Contradicts({}), c.isRefused) << c.name;
     }
 }

@@ -158,7 +158,8 @@ DataMatrixTimingOffset FindDataMatrixTimingOffset(const LVX_CodeArea& area, cons
         acceptedSum += moduleSize;
         ++acceptedCount;
         if (score >= kGoodScore) found.offset = offset;
-        if (score > kSureScore) break;
+        // Inside of the edge, a row of data or the timing pattern of a region may alternate too.
+        if (score > kSureScore && offset >= 0) break;
     }
     if (acceptedCount > 0) found.moduleSize = acceptedSum / acceptedCount;
     return found;

@@ -51,6 +51,9 @@ TEST(DataMatrixEdgeScore, FindsWherePatternsEnd) {
     const OV_LineSegmentEnhanced top({kMargin, kMargin + 2}, {kLast - 18, kMargin + 2});
     EXPECT_LE(FindDataMatrixTimingEnd(top, kModule, *image).x, kLast);
 
+    // An edge that lies on the pattern stays there, whatever alternates inside of it.
+    EXPECT_EQ(FindDataMatrixTimingOffset(area, *image, 0, 100).offset, 0);
+
     // From three modules inside.
     LVX_CodeArea shrunk(area);
     shrunk.SetVertices({{{kMargin, kMargin + 15}, {kLast, kMargin + 15}, {kLast, kLast}, {kMargin, kLast}}});

@@ -80,11 +80,13 @@ private:
         return column;
     }
 
-    // Leaves of each run only what has that much ink inside of it.
+    // Leaves whole runs: a module with paper inside of it is ink from its first pixel on.
     static uint64_t WithoutSpecks(uint64_t column, int thinnest) {
         uint64_t thick = column;
         for (int i = 1; i < thinnest; ++i) thick &= column << i | ((uint64_t{1} << i) - 1);
-        return thick;
+        uint64_t runs = thick;
+        for (int i = 1; i < thinnest; ++i) runs |= thick >> i;
+        return runs;
     }
 
     int mReach = 0;

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "testing/binary_picture.h"
 
 namespace orvane::lvx {
@@ -56,6 +58,17 @@ TEST(InkBorder, OverlooksSpecks) {
         EXPECT_NEAR(border->GetStartPoint().y, 20, 1);
         EXPECT_NEAR(border->GetEndPoint().y, 20, 1);
     }
+}
+
+// The outermost row of a symbol may hold one dark module, with light ones inside of it.
+TEST(InkBorder, ReachesAModuleThatStandsAlone) {
+    constexpr int kModule = 4, kTop = 20;
+    cv::Mat ink = cv::Mat::zeros(kHeight, kWidth, CV_8U);
+    ink(cv::Rect(10, kTop + 2 * kModule, 60, 20)).setTo(255);
+    ink(cv::Rect(40, kTop, kModule, kModule)).setTo(255);
+    const int y = kTop + kModule - 1;
+    const auto points = FindOutermostInk(*BinaryImage(ink), {{10, y}, {69, y}}, {0, 10, 3, false});
+    EXPECT_EQ(std::count_if(points.begin(), points.end(), [](const auto& point) { return point.y == kTop; }), kModule);
 }
 
 // The last bars of a linear code.

@@ -159,10 +159,10 @@ private:
     OVRef<OVMatrix> mPixels;
 };
 
-// The text that most rows agree on; empty when too few do.
+// The text that most rows agree on; empty when too few do. A blot may turn one digit of an add-on into another on
+// nearly half of them.
 std::string Vote(const std::vector<GoodsRow>& rows, std::string GoodsRow::*text) {
     constexpr int kLeastRows = 3;
-    constexpr double kLeastShare = 0.6;  // a scratch may turn one digit into another on a third of them
     std::map<std::string, int> votes;
     int all = 0;
     for (const GoodsRow& row : rows) {
@@ -171,7 +171,7 @@ std::string Vote(const std::vector<GoodsRow>& rows, std::string GoodsRow::*text)
         ++all;
     }
     for (const auto& [candidate, count] : votes) {
-        if (count >= kLeastRows && count > kLeastShare * all) return candidate;
+        if (count >= kLeastRows && 2 * count > all) return candidate;
     }
     return {};
 }

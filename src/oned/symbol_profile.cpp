@@ -201,13 +201,13 @@ bool SymbolProfile::HasPaperBeside(const Row& row, bool atStart) const {
 // are told from a part of a longer code by the paper around them.
 bool SymbolProfile::EndsAsRead(const WidthModel& model, bool atStart) const {
     constexpr uint64_t kCommonEnds = BF_ITF | BF_INDUSTRIAL_25 | BF_MATRIX_25 | BF_MSI_CODE;
-    constexpr int kLeastShare = 4;  // one row of so many
     // Lines that are given as widths end with the symbol.
     const bool needsPaper = (mDecoder.mBarcodeFormat & kCommonEnds) != 0 && mDecoder.mBinaryImage;
+    const int leastShare = needsPaper ? 2 : 4;  // one row of so many
     const auto rows = std::count_if(mRows.begin(), mRows.end(), [&](const Row& row) {
         return HasEnd(model, row, atStart) && (!needsPaper || HasPaperBeside(row, atStart));
     });
-    return kLeastShare * rows >= static_cast<std::ptrdiff_t>(mRows.size());
+    return leastShare * rows >= static_cast<std::ptrdiff_t>(mRows.size());
 }
 
 bool SymbolProfile::Contradicts(const std::vector<int>& choices) const {

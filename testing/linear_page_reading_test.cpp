@@ -381,6 +381,20 @@ TEST(LinearPageReading, WhatThePictureLeavesOfACodeIsNoShorterCode) {
     }
 }
 
+// Encoders draw most codes without any paper around them.
+TEST(LinearPageReading, PicturesMayEndWithTheirCode) {
+    std::mt19937 random(TestSeed(1));
+    for (const LinearKind& kind : LinearKinds()) {
+        const std::string data = PickData(kind, random);
+        const DrawnSymbol symbol =
+            DrawSymbol({kind.request.symbology, kind.before + data + kind.after, kind.request.options});
+        if (symbol.modules.empty() || HasWideCheckDigit(kind, data, symbol)) continue;  // not all data are a code
+        cv::Mat picture;
+        cv::resize(symbol.modules, picture, {}, 3, 3, cv::INTER_NEAREST);
+        EXPECT_EQ(PageReader(MakeSettings(kind)).Read(picture).size(), 1u) << kind.name << " '" << data << "'";
+    }
+}
+
 // As they are printed: guards, and the outer digits of UPC-A, reach below the other bars.
 TEST(LinearPageReading, LongGuardsAreReadAtEveryAngle) {
     std::mt19937 random(TestSeed(2));

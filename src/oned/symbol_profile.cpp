@@ -186,28 +186,38 @@ bool SymbolProfile::HasEnd(const WidthModel& model, const Row& row, bool atStart
     return error.Get() < kLargestError;
 }
 
-// More than any space inside of the symbol.
-bool SymbolProfile::HasPaperBeside(const Row& row, bool atStart) const {
+// Paper is wider than any space inside of the symbol. Less of it where the row ends is as good as nothing.
+SymbolProfile::Beside SymbolProfile::LookBeside(const Row& row, bool atStart) const {
     constexpr float kLeastPaper = 1.2f;  // of the widest space inside
-    const int first = FindEndElement(row, atStart);
+    const int first = FindEndElement(row, atStart), count = static_cast<int>(row.elements.size());
     const int beside = atStart ? first - 1 : first + (GetEnd(false).mElementCount - 1) * mLayout.GetEndStride() + 1;
-    if (beside < 0 || beside >= static_cast<int>(row.elements.size())) return false;
+    if (beside < 0 || beside >= count) return Beside::kNothing;
     int widest = 0;
     for (int i = row.first + 1; i < row.stop; i += 2) widest = std::max(widest, row.elements[i].length);
-    return row.elements[beside].length >= kLeastPaper * widest;
+    if (row.elements[beside].length >= kLeastPaper * widest) return Beside::kPaper;
+    return beside == 0 || beside == count - 1 ? Beside::kNothing : Beside::kAnything;
 }
 
-// A blot may hide an end on many rows, but not on all. Formats whose end patterns also stand inside of their characters
-// are told from a part of a longer code by the paper around them.
-bool SymbolProfile::EndsAsRead(const WidthModel& model, bool atStart) const {
+// A blot may hide an end on many rows, but not on all.
+bool SymbolProfile::HasEndsBeside(const WidthModel& model, Beside wanted) const {
+    const int leastShare = wanted == Beside::kAnything ? 4 : 2;  // one row of so many
+    const auto hasEnd = [&](bool atStart) {
+        const auto rows = std::count_if(mRows.begin(), mRows.end(), [&](const Row& row) {
+            return HasEnd(model, row, atStart) && (wanted == Beside::kAnything || LookBeside(row, atStart) == wanted);
+        });
+        return leastShare * rows >= static_cast<std::ptrdiff_t>(mRows.size());
+    };
+    return hasEnd(true) && hasEnd(false);
+}
+
+// Formats whose end patterns also stand inside of their characters are told from a part of a longer code by the paper
+// around them. A picture cut close to its code has none at either end, one that cuts a code off has it at the other.
+bool SymbolProfile::EndsAsRead(const WidthModel& model) const {
     constexpr uint64_t kCommonEnds = BF_ITF | BF_INDUSTRIAL_25 | BF_MATRIX_25 | BF_MSI_CODE;
     // Lines that are given as widths end with the symbol.
     const bool needsPaper = (mDecoder.mBarcodeFormat & kCommonEnds) != 0 && mDecoder.mBinaryImage;
-    const int leastShare = needsPaper ? 2 : 4;  // one row of so many
-    const auto rows = std::count_if(mRows.begin(), mRows.end(), [&](const Row& row) {
-        return HasEnd(model, row, atStart) && (!needsPaper || HasPaperBeside(row, atStart));
-    });
-    return leastShare * rows >= static_cast<std::ptrdiff_t>(mRows.size());
+    if (!needsPaper) return HasEndsBeside(model, Beside::kAnything);
+    return HasEndsBeside(model, Beside::kPaper) || HasEndsBeside(model, Beside::kNothing);
 }
 
 bool SymbolProfile::Contradicts(const std::vector<int>& choices) const {
@@ -216,7 +226,7 @@ bool SymbolProfile::Contradicts(const std::vector<int>& choices) const {
     const Characters characters = GetCharacters(choices);
     WidthModel model;
     if (characters.empty() || !FitFreely(characters, model)) return false;
-    return AreCharactersDoubtful(model, characters) || !EndsAsRead(model, true) || !EndsAsRead(model, false);
+    return AreCharactersDoubtful(model, characters) || !EndsAsRead(model);
 }
 
 }  // namespace orvane::lvx

@@ -56,8 +56,10 @@ private:
     const OnedPattern& GetEnd(bool atStart) const;
     int FindEndElement(const Row& row, bool atStart) const;  // the first one of the pattern
     bool HasEnd(const WidthModel& model, const Row& row, bool atStart) const;
-    bool HasPaperBeside(const Row& row, bool atStart) const;
-    bool EndsAsRead(const WidthModel& model, bool atStart) const;
+    enum class Beside { kAnything, kPaper, kNothing };
+    Beside LookBeside(const Row& row, bool atStart) const;
+    bool HasEndsBeside(const WidthModel& model, Beside wanted) const;
+    bool EndsAsRead(const WidthModel& model) const;
 
     const LVXOnedDecoderBase& mDecoder;
     Layout mLayout;

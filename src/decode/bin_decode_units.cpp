@@ -202,10 +202,7 @@ bool BinUnits::HasEvidence(uint64_t format) const {
     constexpr double kLeastShareOfBest = 0.3;
     const FormatDecodeStat* judged = FindEvidence(format);
     if (judged && judged->isTooLong) return false;
-    if (wantsOneCommonFormat) {
-        const FormatDecodeStat* record = FindEvidence(format);
-        return record && BetterConfidence(*record) >= 0;
-    }
+    if (wantsOneCommonFormat) return judged && BetterConfidence(*judged) >= 0;
     int best = 0, own = 0;
     for (const FormatDecodeStat& record : records) {
         best = std::max(best, BetterConfidence(record));

@@ -124,6 +124,20 @@ TEST(SlowClassification, AztecCodes) {
                     {1.9, 4, kAnyGroup, 0.5});
 }
 
+// Their data may hold what looks like patterns of other codes.
+TEST(SlowClassification, DataMatrixCodes) {
+    constexpr char kText[] = "Orvane reads matrix codes";
+    const std::vector<Kind> kinds = {{"10x10", {"71", "123456", {}}},
+                                     {"24x24", {"71", kText, {"--vers=9"}}},
+                                     {"8x32", {"71", "Orvane12", {"--vers=26"}}},
+                                     {"16x48", {"71", kText, {"--vers=30"}}}};
+    ExpectNearlyAll(
+        kinds, 60, [](const LVX_CodeArea& area) { return area.formats.IsFormat(BFG_DATAMATRIX); }, {2, 6, kAnyGroup});
+    ExpectNearlyAll(
+        kinds, 60, [](const LVX_CodeArea& area) { return area.formats.HasAnyFormat(BFG_DATAMATRIX); },
+        {2, 6, kAnyGroup, 0.5});
+}
+
 using Draw = std::function<cv::Mat(std::mt19937&)>;
 
 int Pick(std::mt19937& random, int least, int most) { return std::uniform_int_distribution(least, most)(random); }

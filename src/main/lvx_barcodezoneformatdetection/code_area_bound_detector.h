@@ -84,6 +84,7 @@ private:
     bool HasFinderPattern(int corner) const;
 
     void AdjustBoundsByLargeStep();
+    void ReachEndsOfDataBar();
     bool ExtendEdges();
     void LimitExtension();
     bool AdjustBounds(const std::vector<int>& edges, const std::vector<int>& others);

@@ -4,6 +4,7 @@
 #include "main/lvx_barcodezoneformatdetection/bound_judge.h"
 #include "main/lvx_barcodezoneformatdetection/code_area_bound_detector.h"
 #include "main/lvx_barcodezoneformatdetection/datamatrix_edge_score.h"
+#include "main/lvx_barcodezoneformatdetection/whole_databar.h"
 #include "pipeline/function_log.h"
 #include "platform/base/mathutils.h"
 #include "settings/mode_values.h"
@@ -47,6 +48,8 @@ void CodeAreaBoundDetector::AdjustBoundsByLargeStep() {
         entryProbes.emplace_back(area.GetEdges()[i], edgeSet->sideCodes[i], 2, image, true);
     }
     mLargeDistanceAdjuster = MakeOVRefOfObject<LargeDisExtendBdAdjuster>(edgeSet, image);
+
+    if (IsLinearFamily(formats.groups)) ReachEndsOfDataBar();
 
     int maxPasses = kUsualPasses, passesWithoutGroup = 0;
     for (int pass = 0; pass < maxPasses; ++pass) {
@@ -97,6 +100,26 @@ void CodeAreaBoundDetector::AdjustBoundsByLargeStep() {
     }
     if (formats.IsFormat(BFG_LINEAR)) RefineLinearByHalves();
     if (formats.IsFormat(BFG_DATABAR) && area.IsConvex()) AlignStackedRows();
+}
+
+// Wide spaces near the ends pass for the margin.
+void CodeAreaBoundDetector::ReachEndsOfDataBar() {
+    constexpr double kReach = 1.5;  // locators find at least two fifths of a code
+    OVQuadEdges& edges = mCodeArea->GetEdges();
+    const OV_LineSegmentEnhanced part(edges[3].GetMidPoint(), edges[1].GetMidPoint());
+    const auto symbol = FindWholeDataBar(*image, part, kReach * part.GetRealLength(), mBarcodeFormats);
+    if (!symbol) return;
+    bool hasMoved = false;
+    for (int end : {1, 3}) {
+        const OVPoint_<int>& place = symbol->GetVertex(end == 1 ? 1 : 0);
+        const bool isOutside = edges[end].CalcPointPositionStatus(place) == LSTD_LEFT;
+        if (!isOutside || std::abs(edges[end].CalcDistanceToPoint(place)) <= mCodeArea->moduleSize) continue;
+        OV_LineSegmentEnhanced line = edges[end];
+        line.TranslateToPoint(place, LSPA_MIDDLE);
+        mSmallStepAdjuster->SearchBoundLine(line, end, 1);
+        hasMoved = true;
+    }
+    if (hasMoved) UpdateBdLinesPostionAndConfidence(EdgeFlags());
 }
 
 // An end that was found in one row only comes out askew: the other end and the row that reaches farther show its place.

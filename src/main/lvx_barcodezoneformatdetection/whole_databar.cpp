@@ -52,7 +52,7 @@ std::optional<OV_LineSegmentEnhanced> FindWholeDataBar(const OVMatrix& image, co
     OV_LineSegmentEnhanced line = part;
     line.StretchLength(LSPA_FIRST, reach, LSLTM_PIXELS);
     line.StretchLength(LSPA_SECOND, reach, LSLTM_PIXELS);
-    const OV_BinaryImageProbeLine scan({&image, line}, 0);
+    const OV_BinaryImageProbeLine scan({&image, line}, 1);
     const std::vector<SegmentInfo>& runs = scan.GetSegmentInfoVector();
 
     std::vector<std::span<const Section>> symbols;

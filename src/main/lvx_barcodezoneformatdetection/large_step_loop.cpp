@@ -49,6 +49,7 @@ void CodeAreaBoundDetector::AdjustBoundsByLargeStep() {
     }
     mLargeDistanceAdjuster = MakeOVRefOfObject<LargeDisExtendBdAdjuster>(edgeSet, image);
 
+    if (formats.IsFormat(BFG_DATABAR) && area.moduleSize > 0) StraightenEndOfRows();
     if (IsLinearFamily(formats.groups)) ReachEndsOfDataBar();
 
     int maxPasses = kUsualPasses, passesWithoutGroup = 0;
@@ -99,7 +100,10 @@ void CodeAreaBoundDetector::AdjustBoundsByLargeStep() {
         area.SetVertices(entryVertices);
     }
     if (formats.IsFormat(BFG_LINEAR)) RefineLinearByHalves();
-    if (formats.IsFormat(BFG_DATABAR) && area.IsConvex()) AlignStackedRows();
+    if (formats.IsFormat(BFG_DATABAR) && area.IsConvex()) {
+        StraightenEndOfRows();
+        if (area.IsConvex()) AlignBorders(*image, edgeSet->sideCodes, area.moduleSize, true, area);
+    }
 }
 
 // Wide spaces near the ends pass for the margin.
@@ -123,22 +127,20 @@ void CodeAreaBoundDetector::ReachEndsOfDataBar() {
 }
 
 // An end that was found in one row only comes out askew: the other end and the row that reaches farther show its place.
-void CodeAreaBoundDetector::AlignStackedRows() {
+void CodeAreaBoundDetector::StraightenEndOfRows() {
     constexpr double kMostModulesAskew = 2;
     LVX_CodeArea& area = *mCodeArea;
     const double skews[] = {MeasureSkewOfEnd(area, 1), MeasureSkewOfEnd(area, 3)};
-    if (std::max(skews[0], skews[1]) > kMostModulesAskew * area.moduleSize) {
-        const int end = skews[0] > skews[1] ? 1 : 3;
-        const OV_LineSegmentEnhanced &edge = area.GetEdges()[end], &opposite = area.GetEdges()[4 - end];
-        const float startReach = std::abs(opposite.CalcDistanceToPoint(edge.GetStartPoint()));
-        const float endReach = std::abs(opposite.CalcDistanceToPoint(edge.GetEndPoint()));
-        const int farther = startReach > endReach ? LSPA_FIRST : LSPA_SECOND;
-        OV_LineSegmentEnhanced line(opposite.GetEndPoint(), opposite.GetStartPoint());
-        line.TranslateToPoint(edge.GetVertex(farther), farther);
-        mSmallStepAdjuster->SearchBoundLine(line, end, 1);
-        area.InitQuad();
-    }
-    if (area.IsConvex()) AlignBorders(*image, edgeSet->sideCodes, area.moduleSize, true, area);
+    if (std::max(skews[0], skews[1]) <= kMostModulesAskew * area.moduleSize) return;
+    const int end = skews[0] > skews[1] ? 1 : 3;
+    const OV_LineSegmentEnhanced &edge = area.GetEdges()[end], &opposite = area.GetEdges()[4 - end];
+    const float startReach = std::abs(opposite.CalcDistanceToPoint(edge.GetStartPoint()));
+    const float endReach = std::abs(opposite.CalcDistanceToPoint(edge.GetEndPoint()));
+    const int farther = startReach > endReach ? LSPA_FIRST : LSPA_SECOND;
+    OV_LineSegmentEnhanced line(opposite.GetEndPoint(), opposite.GetStartPoint());
+    line.TranslateToPoint(edge.GetVertex(farther), farther);
+    mSmallStepAdjuster->SearchBoundLine(line, end, 1);
+    area.InitQuad();
 }
 
 // Gives stacked codes another chance where one of their rows was taken for a linear code.

@@ -179,24 +179,22 @@ TEST(SlowClassification, WhatElseIsPrintedIsNoCode) {
     struct Lure {
         const char* name;
         Draw draw;
-        double leastRefused;
     };
     std::mt19937 random(TestSeed(6));
     for (const Lure& lure : std::vector<Lure>{
-             {"block of text", DrawBlockOfText, 0.98},
+             {"block of text", DrawBlockOfText},
              {"line of text",
-              [](auto& random) { return DrawLetters(Pick(random, 12, 40), Pick(random, 12, 40), random); }, 0.97},
-             {"large word", [](auto& random) { return DrawLetters(Pick(random, 3, 7), Pick(random, 60, 90), random); },
-              0.92},
-             {"stripes", DrawStripes, 0.97},
-             {"texture", DrawTexture, 0.97},
+              [](auto& random) { return DrawLetters(Pick(random, 12, 40), Pick(random, 12, 40), random); }},
+             {"large word", [](auto& random) { return DrawLetters(Pick(random, 3, 7), Pick(random, 60, 90), random); }},
+             {"stripes", DrawStripes},
+             {"texture", DrawTexture},
          }) {
         int refused = 0;
         for (int i = 0; i < kZones; ++i) {
             refused += !ClassifyPhoto({lure.draw(random), {}}, {1, 1}, random)->formats.HasAnyFormat(kLinearFamily);
         }
         std::printf("%-14s %d of %d refused\n", lure.name, refused, kZones);
-        EXPECT_GE(refused, lure.leastRefused * kZones) << lure.name;
+        EXPECT_GE(refused, 0.98 * kZones) << lure.name;
     }
 }
 

@@ -117,13 +117,14 @@ private:
         const Point outward = DirectionOf(angle + mTurnOutward);
         const double top = FindTop(outward);
         double sum = 0;
-        for (const Point& point : mInk) {
-            double modules = (top - Dot(point, outward)) / mModuleSize;
+        const size_t corner = GetCornerSize(mInk.size());  // no ink lies beyond the border there, but some is missing
+        for (size_t i = corner; i + corner < mInk.size(); ++i) {
+            double modules = (top - Dot(mInk[i], outward)) / mModuleSize;
             if (mIsRagged) modules = std::min(modules, std::abs(modules - 1) + kModulesOfRaggedness);
             sum += std::min(modules, kMostModules);
         }
         const double places = mIsRagged ? kRowsOfStackedSymbol : 2 * mHalfLength / mModuleSize;
-        return -std::numbers::ln2 * places * sum / static_cast<double>(mInk.size());
+        return -std::numbers::ln2 * places * sum / static_cast<double>(mInk.size() - 2 * corner);
     }
 
     double FindTop(const Point& outward) const {

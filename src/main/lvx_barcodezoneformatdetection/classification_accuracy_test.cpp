@@ -131,11 +131,10 @@ TEST(SlowClassification, DataMatrixCodes) {
                                      {"24x24", {"71", kText, {"--vers=9"}}},
                                      {"8x32", {"71", "Orvane12", {"--vers=26"}}},
                                      {"16x48", {"71", kText, {"--vers=30"}}}};
-    ExpectNearlyAll(
-        kinds, 60, [](const LVX_CodeArea& area) { return area.formats.IsFormat(BFG_DATAMATRIX); }, {2, 6, kAnyGroup});
-    ExpectNearlyAll(
-        kinds, 60, [](const LVX_CodeArea& area) { return area.formats.HasAnyFormat(BFG_DATAMATRIX); },
-        {2, 6, kAnyGroup, 0.5});
+    ExpectNearlyAll(kinds, 60, [](const LVX_CodeArea& area) { return area.formats.IsFormat(BFG_DATAMATRIX); },
+                    {2, 6, kAnyGroup});
+    ExpectNearlyAll(kinds, 60, [](const LVX_CodeArea& area) { return area.formats.HasAnyFormat(BFG_DATAMATRIX); },
+                    {2, 6, kAnyGroup, 0.5});
 }
 
 using Draw = std::function<cv::Mat(std::mt19937&)>;

@@ -13,6 +13,9 @@
 namespace orvane::lvx {
 namespace {
 
+// Formats whose end patterns also stand inside of characters.
+constexpr uint64_t kEndsInsideOfCharacters = BF_ITF | BF_INDUSTRIAL_25 | BF_MATRIX_25 | BF_MSI_CODE;
+
 // Of the middle third, so that damage to a third of the rows doesn't count.
 double MeanOfMiddle(std::vector<double>& values) {
     std::sort(values.begin(), values.end());
@@ -87,8 +90,10 @@ void SymbolProfile::CollectRows() {
                                               [](int sum, const SegmentInfo& element) { return sum + element.length; });
         if (pixels > 0) mRows.push_back({elements, first, stop, pixels});
     }
-    mIsLonger = std::any_of(rowsOfLongerText.begin(), rowsOfLongerText.end(),
-                            [this](const auto& length) { return length.second >= mRows.size(); });
+    const bool needsRow = (mDecoder.mBarcodeFormat & kEndsInsideOfCharacters) != 0;
+    mHasOtherLength = (needsRow && mRows.empty()) ||
+                      std::any_of(rowsOfLongerText.begin(), rowsOfLongerText.end(),
+                                  [this](const auto& length) { return length.second >= mRows.size(); });
 }
 
 void SymbolProfile::AverageWidths() {
@@ -242,7 +247,6 @@ bool SymbolProfile::HasBothEnds(const WidthModel& model, int leastShare, const I
 // one that cuts a code off has it at the other. Where the end pattern also stands inside of characters, these two are
 // all that can be told apart; other patterns only have to be clear where paper is missing.
 bool SymbolProfile::EndsAsRead(const WidthModel& model) const {
-    constexpr uint64_t kEndsInsideOfCharacters = BF_ITF | BF_INDUSTRIAL_25 | BF_MATRIX_25 | BF_MSI_CODE;
     constexpr uint64_t kShortEnds = BF_CODABAR | BF_CODE_11;
     constexpr int kFewCharacters = 5;      // more aren't read from other codes by chance
     constexpr double kLargestError = 1.5;  // what damage and blur do to true patterns stays below
@@ -265,7 +269,7 @@ bool SymbolProfile::EndsAsRead(const WidthModel& model) const {
 }
 
 bool SymbolProfile::Contradicts(const std::vector<int>& choices) const {
-    if (mIsLonger) return true;
+    if (mHasOtherLength) return true;
     const OnedFragmentParams& params = mDecoder.mFragmentParams[0];
     if (mWidths.empty() || !params.patternTable || params.elementsPerPattern != mLayout.elements) return false;
     const Characters characters = GetCharacters(choices);

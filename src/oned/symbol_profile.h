@@ -68,8 +68,8 @@ private:
     int mCharacters;
     double mStep;  // modules from one width to the next
     std::vector<Row> mRows;
-    bool mIsLonger = false;       // than the text
-    std::vector<double> mWidths;  // of the characters' elements, as shares of all; empty when no row holds them
+    bool mHasOtherLength = false;  // than the text
+    std::vector<double> mWidths;   // of the characters' elements, as shares of all; empty when no row holds them
 };
 
 }  // namespace orvane::lvx

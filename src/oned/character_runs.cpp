@@ -280,6 +280,7 @@ bool LVXIFragmentDecoder::BuildPatternList(OnedFragmentContext& context, bool ed
     int widths[kMostElements + 1], edgeWidths[kMostElements + 1];
     int decodedCount = 0;
     bool kindFlag = false, scaleFlag = false;
+    OnedUnit secondUnit;  // of an ITF window
     const size_t unitsBefore = run.mUnitIndices.size();
 
     CharacterRun characters(context, windowElements, from, to, step);
@@ -294,7 +295,8 @@ bool LVXIFragmentDecoder::BuildPatternList(OnedFragmentContext& context, bool ed
             if (isCode128) options.edgeModuleWidth = edges.TenthsOf(window.first, window.last) / kCode128Modules;
         }
 
-        OnedUnit unit, secondUnit;
+        OnedUnit unit;
+        if (options.format & BF_ITF) secondUnit = {};
         unit.mSegmentKind = run.mSegmentCase;
         const bool isDecoded = DecodeCharacterWindow(context, hasEdges ? edgeWidths : nullptr, widths, kindFlag,
                                                      scaleFlag, decodedCount, unit, &secondUnit);

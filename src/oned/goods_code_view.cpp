@@ -93,9 +93,8 @@ public:
 
     // Where light and dark meet on a row: halfway between the extremes around, as light may change along the code.
     // Blur makes narrow elements pale: the more neighbours tell what ink and paper look like, the more of it is borne.
-    Edges FindEdges(int y, size_t neighbours) const {
+    Edges FindEdges(int y, const std::vector<int>& extremes, size_t neighbours) const {
         const uint8_t* row = mPixels->ptr(y);
-        const std::vector<int> extremes = FindExtremes(row);
         Edges edges;
         for (size_t i = 0; i + 1 < extremes.size(); ++i) {
             const int from = extremes[i], to = extremes[i + 1];
@@ -108,20 +107,9 @@ public:
         return edges;
     }
 
-private:
-    void MeasureLeastStep() {
-        constexpr float kLeastStep = 0.1f;  // of the contrast between the quad's upper and lower side
-        int darkest = 255, lightest = 0;
-        for (int y = mRowsAbove; y < mRowsAbove + mRows; ++y) {
-            const auto [low, high] = std::minmax_element(mPixels->ptr(y), mPixels->ptr(y) + mPixels->GetCols());
-            darkest = std::min<int>(darkest, *low);
-            lightest = std::max<int>(lightest, *high);
-        }
-        mLeastStep = std::max(static_cast<int>(kLeastStep * (lightest - darkest)), 1);
-    }
-
-    // Places of the lightest and the darkest pixels in turn.
-    std::vector<int> FindExtremes(const uint8_t* row) const {
+    // Places of the lightest and the darkest pixels of a row in turn.
+    std::vector<int> FindExtremes(int y) const {
+        const uint8_t* row = mPixels->ptr(y);
         std::vector<int> extremes{0};
         int latest = 0, direction = 1;
         for (int x = 1; x < mPixels->GetCols(); ++x) {
@@ -136,6 +124,18 @@ private:
         }
         extremes.push_back(latest);
         return extremes;
+    }
+
+private:
+    void MeasureLeastStep() {
+        constexpr float kLeastStep = 0.1f;  // of the contrast between the quad's upper and lower side
+        int darkest = 255, lightest = 0;
+        for (int y = mRowsAbove; y < mRowsAbove + mRows; ++y) {
+            const auto [low, high] = std::minmax_element(mPixels->ptr(y), mPixels->ptr(y) + mPixels->GetCols());
+            darkest = std::min<int>(darkest, *low);
+            lightest = std::max<int>(lightest, *high);
+        }
+        mLeastStep = std::max(static_cast<int>(kLeastStep * (lightest - darkest)), 1);
     }
 
     // Between an extreme and the next one.
@@ -298,8 +298,9 @@ RowReadings ReadRows(const RowPicture& picture, uint64_t formats) {
     RowReadings readings{std::vector<Edges>(picture.CountRows()), std::vector<GoodsRow>(picture.CountRows())};
     for (int y = 0; y < picture.CountRows(); ++y) {
         GoodsRow& best = readings.rows[y];
+        const std::vector<int> extremes = picture.FindExtremes(y);
         for (size_t neighbours : {2, 8}) {
-            Edges edges = picture.FindEdges(y, neighbours);
+            Edges edges = picture.FindEdges(y, extremes, neighbours);
             const GoodsRow row = ReadGoodsRow(formats, edges);
             const bool isBetter = row.text.size() + row.addOn.size() > best.text.size() + best.addOn.size();
             if (!isBetter || !picture.IsInQuad(row.first, row.last)) continue;
@@ -360,8 +361,9 @@ GoodsRow ReadBackwards(uint64_t formats, const Edges& edges) {
 }
 
 GoodsRow ReadEitherWay(const RowPicture& picture, int y, uint64_t formats) {
+    const std::vector<int> extremes = picture.FindExtremes(y);
     for (size_t neighbours : {2, 8}) {
-        const Edges edges = picture.FindEdges(y, neighbours);
+        const Edges edges = picture.FindEdges(y, extremes, neighbours);
         for (const auto read : {ReadForwards, ReadBackwards}) {
             const GoodsRow row = read(formats, edges);
             if (!row.text.empty() && picture.IsInQuad(row.first, row.last)) return row;

@@ -270,7 +270,7 @@ void LVXOnedRowDecoder::CompleteExpandedEnds(OnedMatchOptions& options) {
     constexpr float kLeastModuleShare = 0.75f, kLargestModuleShare = 1.35f;
     if (!(mFormat & kExpandedFormats) || (mStartUnit < 0) == (mStopUnit < 0)) return;
     const bool atStart = mStartUnit < 0;  // what is missing
-    const OnedUnit known = mDecoder->mUnits[atStart ? mStopUnit : mStartUnit];
+    const OnedUnit& known = mDecoder->mUnits[atStart ? mStopUnit : mStartUnit];
     const int knownModule = known.mCandidates[0].mAuxFlags;
     const int step = atStart ? -kFinderDistance : kFinderDistance;
     int found = -1;

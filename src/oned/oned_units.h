@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <memory>
 #include <utility>
@@ -20,6 +21,7 @@ public:
 
     OnedUnit& Add();
     void clear() { mCount = 0; }
+    void KeepFirst(size_t count) { mCount = std::min(mCount, count); }
     size_t size() const { return mCount; }
     OnedUnit& operator[](size_t index) { return mBlocks[index / kUnitsPerBlock][index % kUnitsPerBlock]; }
     const OnedUnit& operator[](size_t index) const { return mBlocks[index / kUnitsPerBlock][index % kUnitsPerBlock]; }

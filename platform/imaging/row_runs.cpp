@@ -1,7 +1,7 @@
 #include "platform/imaging/row_runs.h"
 
 #include <algorithm>
-#include <cstdlib>
+#include <memory>
 #include <utility>
 
 namespace orvane {
@@ -9,9 +9,9 @@ namespace {
 
 // Where runs begin, counted from the first pixel; the number of pixels closes the list. A place is noted for every
 // pixel and only kept where the colour changes: nobody can foresee where bars end, branches least of all.
-std::vector<int> FindRunStarts(const unsigned char* first, int count, int step) {
-    std::vector<int> starts(count + 1);
+int FindRunStarts(const unsigned char* first, int count, int step, int* starts) {
     int runs = 1;
+    starts[0] = 0;
     bool isInk = *first != 0;
     for (int i = 1; i < count; ++i) {
         const bool isNextInk = first[i * step] != 0;
@@ -20,8 +20,7 @@ std::vector<int> FindRunStarts(const unsigned char* first, int count, int step) 
         isInk = isNextInk;
     }
     starts[runs] = count;
-    starts.resize(runs + 1);
-    return starts;
+    return runs;
 }
 
 }  // namespace
@@ -36,12 +35,14 @@ std::vector<SegmentInfo> CutRow(const OVMatrix& image, int y, int fromX, int toX
 
     const int firstX = isBackwards ? right : left, step = isBackwards ? -1 : 1;
     const unsigned char* const first = image.ptr(y) + firstX;
-    const std::vector<int> starts = FindRunStarts(first, right - left + 1, step);
-    std::vector<SegmentInfo> runs(starts.size() - 1);
+    const int pixels = right - left + 1;
+    const auto starts = std::make_unique_for_overwrite<int[]>(pixels + 1);
+    const int count = FindRunStarts(first, pixels, step, starts.get());
+    std::vector<SegmentInfo> runs(count);
     int colour = *first != 0 ? 255 : 0;
-    for (size_t i = 0; i < runs.size(); ++i) {
+    for (int i = 0; i < count; ++i) {
         SegmentInfo& run = runs[i];
-        run.index = static_cast<int>(i);
+        run.index = i;
         run.startOffset = starts[i];
         run.endOffset = starts[i + 1] - 1;
         run.length = starts[i + 1] - starts[i];

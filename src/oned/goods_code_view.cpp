@@ -47,24 +47,33 @@ public:
         const float length = std::hypot(along.x, along.y), height = std::hypot(down.x, down.y);
         if (!(length > 1) || !(height > 1)) return;
         const float columns = std::min(kColumnsPerPixel * length, kMostColumns);
+        const int right = picture.GetCols() - 1, bottom = picture.GetRows() - 1;
+        const OVQuadPoints pictureCorners{{{0, 0}, {right, 0}, {right, bottom}, {0, bottom}}};
+        float before = 0, behind = 0;
+        for (const OVPoint_<int>& corner : OVTransform::CalOperatePts(pictureCorners, &pictureToRegion)) {
+            const Point offset = Point{static_cast<float>(corner.x), static_cast<float>(corner.y)} - start;
+            const float place = (offset.x * along.x + offset.y * along.y) / (length * length);
+            before = std::max(before, -place);
+            behind = std::max(behind, place - 1);
+        }
+        before = LimitReach(reach.before, before, columns);
+        behind = LimitReach(reach.behind, behind, columns);
         mRows = static_cast<int>(std::clamp(height, kFewestRows, reach.mostRows));
         mColumn = along * (1 / columns);
         mRow = down * (1.0f / mRows);
         mRowsAbove = static_cast<int>(reach.above * mRows);
-        mOrigin = start - along * reach.before - mRow * mRowsAbove;
-        mQuadStart = reach.before * columns;
+        mOrigin = start - along * before - mRow * mRowsAbove;
+        mQuadStart = before * columns;
         mQuadEnd = mQuadStart + columns;
 
         const Point upright[] = {{0, 0}, {columns, 0}, {columns, columns}, {0, columns}};
         const Point region[] = {ToRegion(0, 0), ToRegion(columns, 0), ToRegion(columns, columns), ToRegion(0, columns)};
         OVMatrix transform(pictureToRegion);
         OVTransform::AddPrespectiveMatToOperateMat(transform, *OVTransform::GetPerspectiveTransform(region, upright));
-        const int right = picture.GetCols() - 1, bottom = picture.GetRows() - 1;
-        mOutline =
-            OV_Quad(OVTransform::CalOperatePts({{{0, 0}, {right, 0}, {right, bottom}, {0, bottom}}}, &transform));
+        mOutline = OV_Quad(OVTransform::CalOperatePts(pictureCorners, &transform));
         auto rows = MakeOVRefOfObject<OVMatrix>();
         if (OVTransform::OVWarpPerspective(picture, *rows, transform,
-                                           static_cast<int>(columns * (reach.before + 1 + reach.behind)),
+                                           static_cast<int>(columns * (before + 1 + behind)),
                                            mRows + 2 * mRowsAbove, OVTransform::kLinear, OVTransform::kReplicate)) {
             constexpr int kAcrossRows = 5;  // along the bars, where it lessens noise alone
             mPixels = OVBlur::blur(*OVColor::Gray(rows), 1, kAcrossRows);
@@ -127,6 +136,12 @@ public:
     }
 
 private:
+    // There is nothing to see beyond the picture. Whole columns are left out: the others stay where they are.
+    static float LimitReach(float reach, float toBorder, float columns) {
+        constexpr float kMargin = 8;  // columns
+        return reach - std::max(std::floor((reach - toBorder) * columns - kMargin), 0.0f) / columns;
+    }
+
     void MeasureLeastStep() {
         constexpr float kLeastStep = 0.1f;  // of the contrast between the quad's upper and lower side
         int darkest = 255, lightest = 0;

@@ -79,6 +79,7 @@ bool LVXOnedRowDecoder::MatchMiddleGuard(int first, int last, OnedPattern& guard
     options.measureScale = options.moduleWidth == 0;
     const int spread = (options.relStartSpread + options.relStopSpread) / 2;
     std::vector<int> widths;
+    widths.reserve(last - first + 1);
     for (int i = first; i <= last; ++i) {
         widths.push_back(mElements[i].finerLength + (mElements[i].colour == 0 ? -spread : spread));
     }

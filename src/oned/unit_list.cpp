@@ -22,6 +22,7 @@ void SplitListedUnit(LVXOnedDecoderBase& decoder, std::vector<int>& list, int po
     const int targetLast = decoder.mUnits[targetIndex].mLastElement;
 
     std::vector<int> parts;
+    parts.reserve(list.size() + 2);
     if (!isStart) {
         parts.assign(list.begin(), list.begin() + position);
         if (targetFirst < unit.mFirstElement) {

@@ -299,8 +299,9 @@ bool LVXIFragmentDecoder::BuildPatternList(OnedFragmentContext& context, bool ed
         OnedUnit unit;
         if (options.format & BF_ITF) secondUnit.emplace();
         unit.mSegmentKind = run.mSegmentCase;
-        const bool isDecoded = DecodeCharacterWindow(context, hasEdges ? edgeWidths : nullptr, widths, kindFlag,
-                                                     scaleFlag, decodedCount, unit, secondUnit ? &*secondUnit : nullptr);
+        const bool isDecoded =
+            DecodeCharacterWindow(context, hasEdges ? edgeWidths : nullptr, widths, kindFlag, scaleFlag, decodedCount,
+                                  unit, secondUnit ? &*secondUnit : nullptr);
         if (!isDecoded) {
             if (!isCode128 || !hasEdges) break;
             if (!FindLooseCandidates(*this, context, edgesReversed, window, widths, unit)) break;

@@ -35,7 +35,7 @@ constexpr Reach kGlimpse{2, 2, 0, 24};
 // The rows through a quad and its surroundings as a picture of their own.
 class RowPicture {
 public:
-    RowPicture(const OVMatrix& picture, const OVMatrix& pictureToRegion, const OV_Quad& quad, const Reach& reach) {
+    RowPicture(const OVMatrix& picture, const OVMatrix& pictureToRegion, const OV_Quad& quad, Reach reach) {
         constexpr float kColumnsPerPixel = 2, kMostColumns = 2000, kFewestRows = 16;
         Point corners[4];
         for (int i = 0; i < 4; ++i) {
@@ -49,21 +49,13 @@ public:
         const float columns = std::min(kColumnsPerPixel * length, kMostColumns);
         const int right = picture.GetCols() - 1, bottom = picture.GetRows() - 1;
         const OVQuadPoints pictureCorners{{{0, 0}, {right, 0}, {right, bottom}, {0, bottom}}};
-        float before = 0, behind = 0;
-        for (const OVPoint_<int>& corner : OVTransform::CalOperatePts(pictureCorners, &pictureToRegion)) {
-            const Point offset = Point{static_cast<float>(corner.x), static_cast<float>(corner.y)} - start;
-            const float place = (offset.x * along.x + offset.y * along.y) / (length * length);
-            before = std::max(before, -place);
-            behind = std::max(behind, place - 1);
-        }
-        before = LimitReach(reach.before, before, columns);
-        behind = LimitReach(reach.behind, behind, columns);
+        LimitToPicture(OVTransform::CalOperatePts(pictureCorners, &pictureToRegion), start, along, columns, reach);
         mRows = static_cast<int>(std::clamp(height, kFewestRows, reach.mostRows));
         mColumn = along * (1 / columns);
         mRow = down * (1.0f / mRows);
         mRowsAbove = static_cast<int>(reach.above * mRows);
-        mOrigin = start - along * before - mRow * mRowsAbove;
-        mQuadStart = before * columns;
+        mOrigin = start - along * reach.before - mRow * mRowsAbove;
+        mQuadStart = reach.before * columns;
         mQuadEnd = mQuadStart + columns;
 
         const Point upright[] = {{0, 0}, {columns, 0}, {columns, columns}, {0, columns}};
@@ -73,7 +65,7 @@ public:
         mOutline = OV_Quad(OVTransform::CalOperatePts(pictureCorners, &transform));
         auto rows = MakeOVRefOfObject<OVMatrix>();
         if (OVTransform::OVWarpPerspective(picture, *rows, transform,
-                                           static_cast<int>(columns * (before + 1 + behind)),
+                                           static_cast<int>(columns * (reach.before + 1 + reach.behind)),
                                            mRows + 2 * mRowsAbove, OVTransform::kLinear, OVTransform::kReplicate)) {
             constexpr int kAcrossRows = 5;  // along the bars, where it lessens noise alone
             mPixels = OVBlur::blur(*OVColor::Gray(rows), 1, kAcrossRows);
@@ -137,9 +129,22 @@ public:
 
 private:
     // There is nothing to see beyond the picture. Whole columns are left out: the others stay where they are.
-    static float LimitReach(float reach, float toBorder, float columns) {
-        constexpr float kMargin = 8;  // columns
-        return reach - std::max(std::floor((reach - toBorder) * columns - kMargin), 0.0f) / columns;
+    static void LimitToPicture(const OVQuadPoints& corners, const Point& start, const Point& along, float columns,
+                               Reach& reach) {
+        const float squaredLength = along.x * along.x + along.y * along.y;
+        float before = 0, behind = 0;  // to the farthest corners
+        for (const OVPoint_<int>& corner : corners) {
+            const Point offset = Point{static_cast<float>(corner.x), static_cast<float>(corner.y)} - start;
+            const float place = (offset.x * along.x + offset.y * along.y) / squaredLength;
+            before = std::max(before, -place);
+            behind = std::max(behind, place - 1);
+        }
+        const auto limit = [columns](float& length, float toCorner) {
+            constexpr float kMargin = 8;  // columns
+            length -= std::max(std::floor((length - toCorner) * columns - kMargin), 0.0f) / columns;
+        };
+        limit(reach.before, before);
+        limit(reach.behind, behind);
     }
 
     void MeasureLeastStep() {

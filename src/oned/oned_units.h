@@ -15,8 +15,7 @@ namespace orvane::lvx {
 class OnedUnits {
 public:
     OnedUnits() = default;
-    OnedUnits(OnedUnits&& other) noexcept
-        : mBlocks(std::move(other.mBlocks)), mCount(std::exchange(other.mCount, 0)) {}
+    OnedUnits(OnedUnits&& other) noexcept : mBlocks(std::move(other.mBlocks)), mCount(std::exchange(other.mCount, 0)) {}
     ~OnedUnits();
 
     OnedUnit& Add();

@@ -15,6 +15,7 @@ bool LVXOnedDecoderBase::IsLineMostlyBar(OVPoint_<int> a, OVPoint_<int> b, bool 
     const int length = std::max(std::abs(b.x - a.x), std::abs(b.y - a.y)) + 1;
     const int mostSpaces = static_cast<int>(kLargestSpaceShare * float(length));
     int spaces = 0;
+    // Most lines lie inside the image, where no pixel needs a check of its own.
     if (!skipEdgePixels && image.isValidPoint(a) && image.isValidPoint(b)) {
         const uint8_t* const pixels = image.ptr(0);
         const ptrdiff_t step = image.GetStep();

@@ -4,10 +4,12 @@
 #include <cstdint>
 #include <utility>
 
+#include "decode/bar_sharpness.h"
 #include "decode/deblur_image_preparation.h"
 #include "decode/deblur_mode_list.h"
 #include "decode/deblur_result_selection.h"
 #include "decode/deblur_shortcuts.h"
+#include "decode/format_evidence.h"
 #include "decode/network_deblur_mode.h"
 #include "decode/threaded_decoding.h"
 #include "decode/unit_binary_decode.h"
@@ -79,6 +81,8 @@ private:
     uint64_t FormatsOfMode(int mode) const;
     void CompleteUnit(MultiThreadUnit& unit, int modeIndex, int queueId, const ZonePicture& picture);
     void ShareBinaryImage(MultiThreadUnit& unit, double scale);
+    void LookAtBars(const MultiThreadUnit& unit);
+    bool HasReadSharpBarsInVain() const { return sharpness.IsSharp() && results.empty(); }
     void DecodeUnits(int modeIndex, const DeblurModeSetting& setting, const ZonePicture& picture);
     void UpdateZoneStatistics(const std::vector<MultiThreadUnit>& batch);
     bool IsSureAfterMode() const;
@@ -103,6 +107,9 @@ private:
     bool isFirstThresholdMode = true;
     bool judgesFormats = false;
     int borderScore = -1;  // the best of all units
+    BarSharpness sharpness;
+    int lookedAtMode = DM_SKIP;  // whose first image the sharpness knows
+    uint64_t failedFormats = 0;  // linear ones that have read nothing
 
     // Each mode works on a zone of its own and hands these on.
     CodeAreaGroupInfo dataBar;
@@ -119,7 +126,8 @@ DeblurModeLoop::DeblurModeLoop(DW_DeblurModes& wrapper, DP_DeblurModes& processo
       scaleSetting(*wrapper.parentNode->GetScaleModeSetting()),
       regionScale(MeasureRegionScale(wrapper.locatedTransform.get())),
       wantsGeneralComplement(WantsGeneralComplement(wrapper.taskSetting)),
-      models(CollectSequenceModels(wrapper, formats)) {
+      models(CollectSequenceModels(wrapper, formats)),
+      sharpness(zone) {
     wrapper.grayImageRecords.clear();
     for (int modes : kModeGroups) wrapper.grayImageRecords.emplace_back(modes, CodeAreaGrayImgHistInfo());
 }
@@ -199,6 +207,7 @@ bool DeblurModeLoop::IsToBeSkipped(int mode, const ZonePicture& picture) const {
         return true;
     }
     if (formats.IsFormat(BFG_DATAMATRIX) && ShowsNoBorder(mode)) return true;
+    if (HasBars(*picture.codeArea) && HasReadSharpBarsInVain()) return true;
     return mode == DM_GRAY_EQUALIZATION && picture.image && IsCodeAreaImageBinary(picture.image, picture.codeArea);
 }
 
@@ -285,6 +294,17 @@ void DeblurModeLoop::CompleteUnit(MultiThreadUnit& unit, int modeIndex, int queu
     unit.hints.specification = FindUnitFormatSpecification(unit.unitFormat, *wrapper.formatSpecifications);
     unit.hints.specifications = wrapper.formatSpecifications;
     ShareBinaryImage(unit, picture.scale);
+    if (unit.unitType != DUT_PLAIN || !unit.binaryImage || !HasBars(*unit.codeArea)) return;
+    LookAtBars(unit);
+    unit.hints.skip = HasReadSharpBarsInVain() && (failedFormats & unit.unitFormat);
+}
+
+// Only modes that leave the picture as it is can tell whether it is sharp.
+void DeblurModeLoop::LookAtBars(const MultiThreadUnit& unit) {
+    constexpr int kTellingModes = DM_BASED_ON_LOC_BIN | DM_THRESHOLD_BINARIZATION | DM_DIRECT_BINARIZATION;
+    if (!(unit.deblurMode & kTellingModes) || unit.deblurMode == lookedAtMode) return;
+    lookedAtMode = unit.deblurMode;
+    sharpness.AddImage(*unit.binaryImage, *unit.codeArea, *unit.sectionTransform);
 }
 
 // The deep analysis reads its grey image beside a binary one that another mode has made.
@@ -325,7 +345,10 @@ void DeblurModeLoop::DecodeUnits(int modeIndex, const DeblurModeSetting& setting
 }
 
 void DeblurModeLoop::UpdateZoneStatistics(const std::vector<MultiThreadUnit>& batch) {
-    for (const MultiThreadUnit& unit : batch) borderScore = std::max(borderScore, unit.hints.borderScore);
+    for (const MultiThreadUnit& unit : batch) {
+        borderScore = std::max(borderScore, unit.hints.borderScore);
+        if (unit.unitType == DUT_PLAIN && unit.binaryImage && !unit.result) failedFormats |= unit.unitFormat;
+    }
     std::vector<FormatDecodeStat>& records = zone.linearDecodeRecords;
     for (const MultiThreadUnit& unit : batch) {
         auto record = std::find_if(records.begin(), records.end(),

@@ -81,7 +81,7 @@ private:
     uint64_t FormatsOfMode(int mode) const;
     void CompleteUnit(MultiThreadUnit& unit, int modeIndex, int queueId, const ZonePicture& picture);
     void ShareBinaryImage(MultiThreadUnit& unit, double scale);
-    void LookAtBars(const MultiThreadUnit& unit);
+    void LookAtBars(int mode, const OVRef<OVMatrix>& image, const ZonePicture& picture);
     bool HasReadSharpBarsInVain() const { return sharpness.IsSharp() && results.empty(); }
     void DecodeUnits(int modeIndex, const DeblurModeSetting& setting, const ZonePicture& picture);
     void UpdateZoneStatistics(const std::vector<MultiThreadUnit>& batch);
@@ -108,7 +108,6 @@ private:
     bool judgesFormats = false;
     int borderScore = -1;  // the best of all units
     BarSharpness sharpness;
-    int lookedAtMode = DM_SKIP;  // whose first image the sharpness knows
     uint64_t failedFormats = 0;  // linear ones that have read nothing
 
     // Each mode works on a zone of its own and hands these on.
@@ -251,6 +250,7 @@ DeblurModeLoop::Answer DeblurModeLoop::RunMode(int index, const DeblurModeSettin
     units.clear();
     const bool isBuilt = BuildModeDecodeUnits(prepared, state, units);
     RaiseModelConfidences(models, picture.codeArea->linearDecodeRecords);
+    LookAtBars(mode, image, picture);
     if (!isBuilt) return Answer::kGoOn;
 
     LVX_CodeArea& area = *picture.codeArea;
@@ -262,6 +262,16 @@ DeblurModeLoop::Answer DeblurModeLoop::RunMode(int index, const DeblurModeSettin
                                    static_cast<int>(GetMilliseconds() - start), index, static_cast<int>(units.size()));
     if (mode == DM_THRESHOLD_BINARIZATION) isFirstThresholdMode = false;
     return IsSureAfterMode() ? Answer::kSure : Answer::kGoOn;
+}
+
+// Only modes that leave the picture as it is can tell whether it is sharp.
+void DeblurModeLoop::LookAtBars(int mode, const OVRef<OVMatrix>& image, const ZonePicture& picture) {
+    constexpr int kTellingModes = DM_BASED_ON_LOC_BIN | DM_THRESHOLD_BINARIZATION | DM_DIRECT_BINARIZATION;
+    if (!(mode & kTellingModes) || !HasBars(*picture.codeArea)) return;
+    if (mode == DM_BASED_ON_LOC_BIN) return sharpness.AddImage(*image, *picture.codeArea, *picture.transform);
+    for (const auto& [key, binary] : state.binaryImages) {  // so far the one whose formats were judged
+        if (binary) sharpness.AddImage(*binary, *picture.codeArea, *picture.transform);
+    }
 }
 
 // What earlier modes have found out about the zone.
@@ -294,17 +304,7 @@ void DeblurModeLoop::CompleteUnit(MultiThreadUnit& unit, int modeIndex, int queu
     unit.hints.specification = FindUnitFormatSpecification(unit.unitFormat, *wrapper.formatSpecifications);
     unit.hints.specifications = wrapper.formatSpecifications;
     ShareBinaryImage(unit, picture.scale);
-    if (unit.unitType != DUT_PLAIN || !unit.binaryImage || !HasBars(*unit.codeArea)) return;
-    LookAtBars(unit);
-    unit.hints.skip = HasReadSharpBarsInVain() && (failedFormats & unit.unitFormat);
-}
-
-// Only modes that leave the picture as it is can tell whether it is sharp.
-void DeblurModeLoop::LookAtBars(const MultiThreadUnit& unit) {
-    constexpr int kTellingModes = DM_BASED_ON_LOC_BIN | DM_THRESHOLD_BINARIZATION | DM_DIRECT_BINARIZATION;
-    if (!(unit.deblurMode & kTellingModes) || unit.deblurMode == lookedAtMode) return;
-    lookedAtMode = unit.deblurMode;
-    sharpness.AddImage(*unit.binaryImage, *unit.codeArea, *unit.sectionTransform);
+    unit.hints.skip = HasBars(*unit.codeArea) && HasReadSharpBarsInVain() && (failedFormats & unit.unitFormat);
 }
 
 // The deep analysis reads its grey image beside a binary one that another mode has made.

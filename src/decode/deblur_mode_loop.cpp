@@ -32,6 +32,9 @@ namespace {
 
 constexpr int kSureConfidence = 30;
 
+// Modes that read the picture as it is.
+constexpr int kPlainModes = DM_BASED_ON_LOC_BIN | DM_THRESHOLD_BINARIZATION | DM_DIRECT_BINARIZATION;
+
 // Groups of modes that share what linear deblurring found out.
 constexpr int kModeGroups[] = {DM_DIRECT_BINARIZATION | DM_THRESHOLD_BINARIZATION | DM_MORPHING | DM_DEEP_ANALYSIS,
                                DM_SMOOTHING, DM_SHARPENING, DM_SHARPENING_SMOOTHING};
@@ -82,7 +85,7 @@ private:
     void CompleteUnit(MultiThreadUnit& unit, int modeIndex, int queueId, const ZonePicture& picture);
     void ShareBinaryImage(MultiThreadUnit& unit, double scale);
     void LookAtBars(int mode, const OVRef<OVMatrix>& image, const ZonePicture& picture);
-    bool HasReadSharpBarsInVain() const { return sharpness.IsSharp() && results.empty(); }
+    bool HasReadSharpBarsInVain() const { return sharpness.IsSharp() && results.empty() && !hasClearEnds; }
     void DecodeUnits(int modeIndex, const DeblurModeSetting& setting, const ZonePicture& picture);
     void UpdateZoneStatistics(const std::vector<MultiThreadUnit>& batch);
     bool IsSureAfterMode() const;
@@ -108,6 +111,7 @@ private:
     bool judgesFormats = false;
     int borderScore = -1;  // the best of all units
     BarSharpness sharpness;
+    bool hasClearEnds = false;   // the bars begin and end as those of a code do
     uint64_t failedFormats = 0;  // linear ones that have read nothing
 
     // Each mode works on a zone of its own and hands these on.
@@ -206,7 +210,7 @@ bool DeblurModeLoop::IsToBeSkipped(int mode, const ZonePicture& picture) const {
         return true;
     }
     if (formats.IsFormat(BFG_DATAMATRIX) && ShowsNoBorder(mode)) return true;
-    if (HasBars(*picture.codeArea) && HasReadSharpBarsInVain()) return true;
+    if (HasBars(*picture.codeArea) && !(mode & kPlainModes) && HasReadSharpBarsInVain()) return true;
     return mode == DM_GRAY_EQUALIZATION && picture.image && IsCodeAreaImageBinary(picture.image, picture.codeArea);
 }
 
@@ -264,11 +268,14 @@ DeblurModeLoop::Answer DeblurModeLoop::RunMode(int index, const DeblurModeSettin
     return IsSureAfterMode() ? Answer::kSure : Answer::kGoOn;
 }
 
-// Only modes that leave the picture as it is can tell whether it is sharp.
 void DeblurModeLoop::LookAtBars(int mode, const OVRef<OVMatrix>& image, const ZonePicture& picture) {
-    constexpr int kTellingModes = DM_BASED_ON_LOC_BIN | DM_THRESHOLD_BINARIZATION | DM_DIRECT_BINARIZATION;
-    if (!(mode & kTellingModes) || !HasBars(*picture.codeArea)) return;
+    constexpr int kClearEnds = 70;
+    if (!HasBars(*picture.codeArea)) return;
+    hasClearEnds = hasClearEnds || std::any_of(units.begin(), units.end(), [](const MultiThreadUnit& unit) {
+                       return unit.directionConfidence >= kClearEnds;
+                   });
     if (mode == DM_BASED_ON_LOC_BIN) return sharpness.AddImage(*image, *picture.codeArea, *picture.transform);
+    if (!(mode & kPlainModes)) return;
     for (const auto& [key, binary] : state.binaryImages) {  // so far the one whose formats were judged
         if (binary) sharpness.AddImage(*binary, *picture.codeArea, *picture.transform);
     }

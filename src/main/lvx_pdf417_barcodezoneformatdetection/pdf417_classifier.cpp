@@ -10,6 +10,7 @@ namespace orvane::lvx {
 namespace {
 
 constexpr int kModulesPerCodeword = 17;
+constexpr uint32_t kMatrixGroups = BFG_DATAMATRIX | BFG_QR | BFG_MICRO_QR | BFG_AZTEC;
 
 float MeanModuleSize(const std::vector<PDF417PatternHit>& hits) {
     return std::accumulate(hits.begin(), hits.end(), 0.0f,
@@ -17,7 +18,7 @@ float MeanModuleSize(const std::vector<PDF417PatternHit>& hits) {
            static_cast<float>(hits.size());
 }
 
-// One row of another stacked code may happen to look like a start or stop pattern.
+// Some rows of another stacked or matrix code may happen to look like a start or stop pattern.
 bool CoverHalfOfEnd(const std::vector<PDF417PatternHit>& hits) {
     return std::any_of(hits.begin(), hits.end(), [](const PDF417PatternHit& hit) { return hit.score >= 50; });
 }
@@ -83,7 +84,8 @@ void PDF417Classifier::DropContradiction() {
 bool PDF417Classifier::UpdateCodeArea(LVX_CodeArea& codeArea) {
     constexpr int kNotLinear = 2, kMayBeMatrixCode = 1, kManyRuns = 10, kRunsOfLongLinearCode = 30;
     BarcodeFormatContainer& formats = codeArea.formats;
-    if (mHits.empty()) {
+    const bool mayBeMatrixCode = formats.HasAnyFormat(kMatrixGroups);
+    if (mHits.empty() || (mayBeMatrixCode && !CoverHalfOfEnd(mHits))) {
         if (codeArea.linearClassificationState == kNotLinear || codeArea.linearRunCount > kManyRuns) {
             formats.RemoveFormats(BFG_PDF417);
         }
@@ -106,7 +108,7 @@ bool PDF417Classifier::UpdateCodeArea(LVX_CodeArea& codeArea) {
     const bool mayBeLinear = codeArea.linearClassificationState != kMayBeMatrixCode ||
                              codeArea.linearRunCount >= kRunsOfLongLinearCode || !CoverHalfOfEnd(mHits);
     if (hasBothEnds || !mayBeLinear) formats.RemoveFormats(BFG_LINEAR | BFG_DATABAR);
-    formats.RemoveFormats(BFG_MICRO_PDF417 | BFG_DATAMATRIX | BFG_QR | BFG_AZTEC);
+    formats.RemoveFormats(BFG_MICRO_PDF417 | kMatrixGroups);
     return true;
 }
 

@@ -17,6 +17,7 @@ using Point = OVPoint_<double>;
 constexpr double kQuarterTurn = std::numbers::pi / 2;
 
 double Dot(const Point& a, const Point& b) { return a.x * b.x + a.y * b.y; }
+double Cross(const Point& a, const Point& b) { return a.x * b.y - a.y * b.x; }
 Point DirectionOf(double angle) { return {std::cos(angle), std::sin(angle)}; }
 
 struct Line {
@@ -88,6 +89,25 @@ private:
             const double angle = mAngle + range / mHalfLength * i / steps;
             mChoices.push_back({angle, JudgeDepths(angle)});
         }
+        // Nothing fits better than a line along the ink itself, which the steps may miss.
+        const std::vector<Point> hull = FindOuterHull();
+        for (size_t i = 1; i < hull.size(); ++i) {
+            const double angle = std::atan2(hull[i].y - hull[i - 1].y, hull[i].x - hull[i - 1].x);
+            const bool isNear = std::abs(std::remainder(angle - mAngle, 4 * kQuarterTurn)) <= range / mHalfLength;
+            if (isNear) mChoices.push_back({angle, JudgeDepths(angle)});
+        }
+    }
+
+    std::vector<Point> FindOuterHull() const {
+        std::vector<Point> hull;
+        const auto isInside = [this](const Point& a, const Point& b, const Point& c) {
+            return Cross({b.x - a.x, b.y - a.y}, {c.x - a.x, c.y - a.y}) * mTurnOutward >= 0;
+        };
+        for (const Point& point : mInk) {
+            while (hull.size() >= 2 && isInside(hull[hull.size() - 2], hull.back(), point)) hull.pop_back();
+            hull.push_back(point);
+        }
+        return hull;
     }
 
     // Half of all modules are dark: each one that lies between the border and the outermost ink halves the probability.
@@ -97,13 +117,14 @@ private:
         const Point outward = DirectionOf(angle + mTurnOutward);
         const double top = FindTop(outward);
         double sum = 0;
-        for (const Point& point : mInk) {
-            double modules = (top - Dot(point, outward)) / mModuleSize;
+        const size_t corner = GetCornerSize(mInk.size());  // no ink lies beyond the border there, but some is missing
+        for (size_t i = corner; i + corner < mInk.size(); ++i) {
+            double modules = (top - Dot(mInk[i], outward)) / mModuleSize;
             if (mIsRagged) modules = std::min(modules, std::abs(modules - 1) + kModulesOfRaggedness);
             sum += std::min(modules, kMostModules);
         }
         const double places = mIsRagged ? kRowsOfStackedSymbol : 2 * mHalfLength / mModuleSize;
-        return -std::numbers::ln2 * places * sum / static_cast<double>(mInk.size());
+        return -std::numbers::ln2 * places * sum / static_cast<double>(mInk.size() - 2 * corner);
     }
 
     double FindTop(const Point& outward) const {
@@ -145,10 +166,9 @@ Angles ChooseAngles(const std::vector<Border>& borders) {
 
 bool Intersect(const Line& a, const Line& b, OVPoint_<int>& out) {
     constexpr double kNearlyParallel = 0.1;
-    const auto cross = [](const Point& p, const Point& q) { return p.x * q.y - p.y * q.x; };
-    const double sine = cross(a.direction, b.direction);
+    const double sine = Cross(a.direction, b.direction);
     if (std::abs(sine) < kNearlyParallel) return false;
-    const double along = cross({b.point.x - a.point.x, b.point.y - a.point.y}, b.direction) / sine;
+    const double along = Cross({b.point.x - a.point.x, b.point.y - a.point.y}, b.direction) / sine;
     out = {static_cast<int>(std::lround(a.point.x + along * a.direction.x)),
            static_cast<int>(std::lround(a.point.y + along * a.direction.y))};
     return true;

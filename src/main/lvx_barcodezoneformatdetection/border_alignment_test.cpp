@@ -18,9 +18,9 @@ using namespace orvane::testing;
 constexpr int kModulePixels = 2;
 
 // Modules on the border are dark here and there only, and fewer the farther right.
-cv::Mat DrawSparseSymbol() {
+cv::Mat DrawSparseSymbol(const std::string& firstRow = "#.#..#.......#.") {
     const std::vector<std::string> modules = {
-        "#.#..#.......#.", ".##.####.#.##..", "###.#.##.##.#.#", "..#.##.##.#.##.", ".#.###.#.###.##",
+        firstRow,          ".##.####.#.##..", "###.#.##.##.#.#", "..#.##.##.#.##.", ".#.###.#.###.##",
         "#.##.##.##.#.#.", ".##.#.###.##.#.", "#.#.##.#.##.##.", ".##.#.##.#.#.##", ".#.##.#.##.###.",
         "#.#.##.##.#.#..", ".##.#.#.##.#.#.", "#.##.##.#.##.#.", ".#.#.#.##.#.#..", "#..#......#...#"};
     const int size = static_cast<int>(modules.size()) * kModulePixels, margin = 20;
@@ -63,6 +63,15 @@ TEST(BorderAlignment, TurnsEdgesThatTouchLittleInk) {
             EXPECT_LE(FarthestVertex(quad, truth), 1.5) << c.name;
         }
     }
+}
+
+TEST(BorderAlignment, ReachesADarkModuleInTheCorner) {
+    const OVQuadPoints truth = {{{20, 20}, {49, 20}, {49, 49}, {20, 49}}};
+    OV_Quad quad(truth);
+    uint32_t sideCodes[4];
+    FindReferenceVertex(quad.GetEdges(), sideCodes);
+    AlignBorders(*BinaryImage(DrawSparseSymbol("#.........#.###")), sideCodes, kModulePixels, false, quad);
+    EXPECT_LE(FarthestVertex(quad, truth), 1);
 }
 
 // Opposite edges that a camera has tilted stay so.

@@ -21,13 +21,14 @@ float MeanLength(const OVQuadEdges& edges, int first) {
 bool IsDataMatrixModuleTooLarge(const LVX_CodeArea& area) {
     constexpr float kSquareShare = 0.07f, kOblongShare = 0.125f;  // of two modules in the shortest edge
     constexpr float kMeasured = 9999;
+    constexpr float kRounding = 0.5f;  // corners are whole pixels
     if (!(area.moduleSize > 0 && area.moduleSize < kMeasured)) return false;
     const OVQuadEdges& edges = area.GetEdges();
     const float ratio = edges[0].GetRealLength() / edges[1].GetRealLength();
     const float share = ratio > 0.8f && ratio < 1.2f ? kSquareShare : kOblongShare;
     float shortest = edges[0].GetRealLength();
     for (const OV_LineSegmentEnhanced& edge : edges) shortest = std::min(shortest, edge.GetRealLength());
-    return area.moduleSize > 2 * share * shortest;
+    return area.moduleSize > 2 * share * (shortest + kRounding);
 }
 
 // The modules of a timing edge are about as wide as those of a solid edge.

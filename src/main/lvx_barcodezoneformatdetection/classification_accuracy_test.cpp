@@ -124,6 +124,19 @@ TEST(SlowClassification, AztecCodes) {
                     {1.9, 4, kAnyGroup, 0.5});
 }
 
+// Their data may hold what looks like patterns of other codes.
+TEST(SlowClassification, DataMatrixCodes) {
+    constexpr char kText[] = "Orvane reads matrix codes";
+    const std::vector<Kind> kinds = {{"10x10", {"71", "123456", {}}},
+                                     {"24x24", {"71", kText, {"--vers=9"}}},
+                                     {"8x32", {"71", "Orvane12", {"--vers=26"}}},
+                                     {"16x48", {"71", kText, {"--vers=30"}}}};
+    ExpectNearlyAll(kinds, 60, [](const LVX_CodeArea& area) { return area.formats.IsFormat(BFG_DATAMATRIX); },
+                    {2, 6, kAnyGroup});
+    ExpectNearlyAll(kinds, 60, [](const LVX_CodeArea& area) { return area.formats.HasAnyFormat(BFG_DATAMATRIX); },
+                    {2, 6, kAnyGroup, 0.5});
+}
+
 using Draw = std::function<cv::Mat(std::mt19937&)>;
 
 int Pick(std::mt19937& random, int least, int most) { return std::uniform_int_distribution(least, most)(random); }
@@ -166,24 +179,22 @@ TEST(SlowClassification, WhatElseIsPrintedIsNoCode) {
     struct Lure {
         const char* name;
         Draw draw;
-        double leastRefused;
     };
     std::mt19937 random(TestSeed(6));
     for (const Lure& lure : std::vector<Lure>{
-             {"block of text", DrawBlockOfText, 0.98},
+             {"block of text", DrawBlockOfText},
              {"line of text",
-              [](auto& random) { return DrawLetters(Pick(random, 12, 40), Pick(random, 12, 40), random); }, 0.97},
-             {"large word", [](auto& random) { return DrawLetters(Pick(random, 3, 7), Pick(random, 60, 90), random); },
-              0.92},
-             {"stripes", DrawStripes, 0.97},
-             {"texture", DrawTexture, 0.97},
+              [](auto& random) { return DrawLetters(Pick(random, 12, 40), Pick(random, 12, 40), random); }},
+             {"large word", [](auto& random) { return DrawLetters(Pick(random, 3, 7), Pick(random, 60, 90), random); }},
+             {"stripes", DrawStripes},
+             {"texture", DrawTexture},
          }) {
         int refused = 0;
         for (int i = 0; i < kZones; ++i) {
             refused += !ClassifyPhoto({lure.draw(random), {}}, {1, 1}, random)->formats.HasAnyFormat(kLinearFamily);
         }
         std::printf("%-14s %d of %d refused\n", lure.name, refused, kZones);
-        EXPECT_GE(refused, lure.leastRefused * kZones) << lure.name;
+        EXPECT_GE(refused, 0.98 * kZones) << lure.name;
     }
 }
 

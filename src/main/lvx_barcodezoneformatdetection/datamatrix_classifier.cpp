@@ -246,8 +246,13 @@ bool DataMatrixClassifier::Decide() {
     }
     if (!timing.empty()) {
         const auto moduleSizeOf = [&](int edge) { return mEdges[edge].probe.finding.moduleSize; };
-        mCodeArea->moduleSize = moduleSizeOf(*std::min_element(
+        const float smallest = moduleSizeOf(*std::min_element(
             timing.begin(), timing.end(), [&](int a, int b) { return moduleSizeOf(a) < moduleSizeOf(b); }));
+        // Where modules are too small to be seen, data can look like a timing pattern of larger ones.
+        constexpr float kClearlyLarger = 1.8f;
+        const float known = workArea.moduleSize;
+        const bool isData = timing.size() == 1 && known > 0 && smallest > kClearlyLarger * known;
+        if (!isData) mCodeArea->moduleSize = smallest;
     }
     if (mReadsEcc000) mCodeArea->ecc000Enabled = true;
     const bool isOddSquare = mReadsEcc000 && !timing.empty() && IsOddSquare();

@@ -116,7 +116,7 @@ bool FindTimingBehindGaps(const OV_BinaryImageProbeLine& line, DataMatrixEdgeFin
         source.runs = &joined;
         RunWidthEstimate estimate;
         ProbeGrayProfile(source, estimate, -1, -1, -1.0f, 0, false);
-        finding.moduleSize = estimate.regularWidth;
+        finding.moduleSize = estimate.regularWidth * GetStepLength(line);
         finding.score = static_cast<float>(estimate.score);
         if (estimate.score > kLeastScore) return true;
     }
@@ -124,14 +124,20 @@ bool FindTimingBehindGaps(const OV_BinaryImageProbeLine& line, DataMatrixEdgeFin
 }
 
 void ClassifyRuns(const OV_BinaryImageProbeLine& line, int expectedStatus, DataMatrixEdgeFinding& finding) {
+    float moduleSteps = 0;
     finding.status =
         AnalyzeAlternatingRuns(line.GetSegmentInfoVector(), line.GetFirstSegmentColour() == kInk, line.GetPixelLength(),
-                               finding.moduleSize, finding.inkPercent, finding.score);
+                               moduleSteps, finding.inkPercent, finding.score);
+    if (moduleSteps != 0) finding.moduleSize = moduleSteps * GetStepLength(line);
     const bool isDoubtful = finding.status == DMES_UNDECIDED && expectedStatus == DMES_ALTERNATING;
     if (isDoubtful && FindTimingBehindGaps(line, finding)) finding.status = DMES_ALTERNATING;
 }
 
 }  // namespace
+
+float GetStepLength(const OV_LineSegmentEnhanced& line) {
+    return line.GetRealLength() / static_cast<float>(std::max(1, line.GetPixelLength() - 1));
+}
 
 int AnalyzeAlternatingRuns(const std::vector<SegmentInfo>& runs, bool startsWithInk, int length, float& moduleSize,
                            int& inkPercent, float& score) {

@@ -146,6 +146,7 @@ DataMatrixTimingOffset FindDataMatrixTimingOffset(const LVX_CodeArea& area, cons
         int inkPercent = 0;
         const int status = AnalyzeAlternatingRuns(runs, scan.GetFirstSegmentColour() == 255, scan.GetPixelLength(),
                                                   moduleSize, inkPercent, score);
+        moduleSize *= GetStepLength(scan);
         if (offset < 0 && moduleSize > 0) {
             insideSum += moduleSize;
             ++insideCount;

@@ -152,20 +152,11 @@ int GetSpan(const std::vector<InkTop>& tops, const Contact& contact, double ragg
     return rows.last - rows.first;
 }
 
-// Blur rounds them off.
-void DropCorners(std::vector<InkTop>& tops) {
-    constexpr size_t kPart = 16, kLeastTops = 6;
-    const size_t corner = tops.size() / kPart + 1;
-    if (tops.size() < kLeastTops) return;
-    tops.erase(tops.end() - corner, tops.end());
-    tops.erase(tops.begin(), tops.begin() + corner);
-}
-
 // The tangent that touches most ink. Specks make tangents that hardly touch anything else: they are taken away until
 // one lies on a border.
 bool FitBorder(std::vector<InkTop> tops, int placeCount, double raggedness, StraightLine& border) {
     constexpr double kTolerance = 1.2, kLeastContact = 0.15, kLeastSpan = 0.5, kNearlyAll = 0.9;
-    constexpr int kMostSpecks = 6;
+    constexpr int kMostSpecks = 6, kFewPlaces = 40;
     for (int specks = 0; specks <= kMostSpecks && tops.size() >= 2; ++specks) {
         Contact best;
         for (const StraightLine& tangent : FindTangents(tops)) {
@@ -180,7 +171,7 @@ bool FitBorder(std::vector<InkTop> tops, int placeCount, double raggedness, Stra
             span >= kLeastSpan * placeCount) {
             // Few places don't tell a tilt from chance.
             const Contact parallel = FitToContact(tops, {static_cast<double>(outermost), 0}, kTolerance);
-            const bool isParallel = parallel.count >= kNearlyAll * best.count;
+            const bool isParallel = best.count < kFewPlaces && parallel.count >= kNearlyAll * best.count;
             border = isParallel ? StraightLine{parallel.meanOffset, 0} : best.fitted;
             return true;
         }
@@ -196,13 +187,15 @@ std::vector<InkTop> FindTops(const InkAcrossEdge& ink, bool wantsOutermost) {
     const int mostInk = MathUtils::truncate(kClear * ink.GetPlaceCount());
     int clear = wantsOutermost ? reach : 0;
     while (clear <= reach && ink.CountInk(clear) > mostInk) ++clear;
-    if (clear > reach) return {};
-    std::vector<InkTop> tops = ink.GetTops(clear);
-    DropCorners(tops);
-    return tops;
+    return clear > reach ? std::vector<InkTop>() : ink.GetTops(clear);
 }
 
 }  // namespace
+
+size_t GetCornerSize(size_t places) {
+    constexpr size_t kPart = 16, kFewestPlaces = 6;
+    return places < kFewestPlaces ? 0 : places / kPart + 1;
+}
 
 std::vector<OVPoint_<int>> FindOutermostInk(const OVMatrix& image, const OV_LineSegment& edge,
                                             const InkBorderSearch& search) {
@@ -221,7 +214,10 @@ std::optional<OV_LineSegmentEnhanced> FindInkBorder(const OVMatrix& image, const
                                                     const InkBorderSearch& search) {
     if (search.reach < 1) return {};
     const InkAcrossEdge ink(image, edge, search);
-    const std::vector<InkTop> tops = FindTops(ink, search.wantsOutermost);
+    std::vector<InkTop> tops = FindTops(ink, search.wantsOutermost);
+    const size_t corner = GetCornerSize(tops.size());
+    tops.erase(tops.end() - corner, tops.end());
+    tops.erase(tops.begin(), tops.begin() + corner);
     StraightLine border;
     if (!FitBorder(tops, ink.GetPlaceCount(), ink.ToOffset(search.raggedness), border)) return {};
 

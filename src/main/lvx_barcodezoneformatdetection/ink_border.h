@@ -26,4 +26,7 @@ std::optional<OV_LineSegmentEnhanced> FindInkBorder(const OVMatrix& image, const
 std::vector<OVPoint_<int>> FindOutermostInk(const OVMatrix& image, const OV_LineSegment& edge,
                                             const InkBorderSearch& search);
 
+// At how many places on either end blur may have rounded the code's corner off.
+size_t GetCornerSize(size_t places);
+
 }  // namespace orvane::lvx

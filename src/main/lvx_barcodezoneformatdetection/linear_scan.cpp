@@ -92,7 +92,7 @@ bool OneDScanRecord::HasBars() {
 }
 
 void OneDScanRecord::Evaluate(bool enableSequenceTest) {
-    constexpr int kAlikeSum = 320, kAlikePair = 80, kSimilarSum = 210;
+    constexpr int kAlikeSum = 320, kAlikePair = 80, kSimilarSum = 210, kEqualPair = 95;
     if (probeLines.size() != kLines) return;
     const float narrowEstimate = ProbeForThinPrint();
     CompareNeighbours();
@@ -100,10 +100,12 @@ void OneDScanRecord::Evaluate(bool enableSequenceTest) {
     const int sum = std::accumulate(mSimilarities.begin(), mSimilarities.end(), 0);
     const auto alikePairs = std::count_if(mSimilarities.begin(), mSimilarities.end(),
                                           [](int similarity) { return similarity >= kAlikePair; });
-    if (sum >= kAlikeSum || alikePairs >= 3) {
+    // Thin bars near the corners run together.
+    const bool isMiddleEqual = mIsThinPrint && std::min(mSimilarities[1], mSimilarities[2]) >= kEqualPair;
+    if (sum >= kAlikeSum || alikePairs >= 3 || isMiddleEqual) {
         isOned = true;
         twoDState = looseMatching ? 1 : 0;
-    } else if ((sum >= kSimilarSum || MatchesBestLines()) && BarsRunOn()) {
+    } else if (HasRunsOfCode() && (sum >= kSimilarSum || MatchesBestLines()) && BarsRunOn()) {
         isOned = true;
         twoDState = 1;
     }
@@ -162,6 +164,13 @@ void OneDScanRecord::CompareNeighbours() {
     if (looseMatching) compare(kLooseCount, RunAlignment::kFree, false);
 }
 
+// The few strokes of a word, or of a line of text crossed from top to bottom, are alike by chance.
+bool OneDScanRecord::HasRunsOfCode() const {
+    constexpr int kFewestRuns = 10;
+    return (enabledFormats & BF_PHARMACODE_ONE_TRACK) ||
+           RunCountOf(probeLines[mBestLine]) + RunCountOf(probeLines[mBestLine + 1]) >= 2 * kFewestRuns;
+}
+
 // Two lines that agree are confirmed by a third between them. When no neighbours agree, those with the most runs may.
 bool OneDScanRecord::MatchesBestLines() const {
     constexpr int kFairPair = 60, kSurePair = 70;
@@ -181,7 +190,7 @@ bool OneDScanRecord::MatchesBestLines() const {
 
 // Strokes of letters may be as wide on two lines, but not in the same places.
 bool OneDScanRecord::BarsRunOn() const {
-    constexpr float kLeastCorrelation = 0.5f;  // codes have 0.55 and more, nine of ten lines of text less
+    constexpr float kLeastCorrelation = 0.57f;  // codes have 0.6 and more, nearly all words less
     constexpr int kMostShift = kInkSamples / 33;
     std::array<InkSamples, kLines> ink;
     std::transform(probeLines.begin(), probeLines.end(), ink.begin(), SampleInk);

@@ -44,6 +44,7 @@ private:
     bool HasThinSpecks() const;
     void CompareNeighbours();
     bool MatchesBestLines() const;
+    bool HasRunsOfCode() const;
     bool BarsRunOn() const;
     bool AreStripes() const;
     void TestSequence(float narrowEstimate, bool enableSequenceTest);

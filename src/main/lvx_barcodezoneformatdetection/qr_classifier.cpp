@@ -6,6 +6,7 @@
 #include "main/lvx_barcodezoneformatdetection/qr_corner_search.h"
 #include "main/lvx_barcodezoneformatdetection/qr_timing_probe.h"
 #include "platform/base/mathutils.h"
+#include "platform/imaging/probe_line.h"
 
 namespace orvane::lvx {
 namespace {
@@ -24,6 +25,27 @@ bool IsGoodFinder(const QRFinderEntry& finder) {
 bool HasGoodTiming(const QRStructure& structure, int edge) {
     return structure.HasTiming(edge) && std::max(structure.TimingAfter(edge).record.count,
                                                  structure.TimingBefore(edge + 1).record.count) >= kLeastTimingScore;
+}
+
+// Whether light modules part the pattern from the data on both sides: data that look like one have none.
+bool HasSeparator(const OVMatrix* image, const QRFinderEntry& finder) {
+    constexpr int kSteps = 8;  // of a quarter module: the pattern's inner corner is known roughly
+    constexpr float kMostInk = 0.15f;
+    const OVQuadPoints& corners = finder.record.corners;
+    const int inner = finder.GetInnerCorner();
+    const OVPoint_<int>&corner = corners[inner & 3], &outer = corners[(inner + 2) & 3];
+    const auto isLightBeside = [&](const OVPoint_<int>& end) {
+        const double length = std::max(end.DistanceTo(outer), 1.0);
+        for (int step = 0; step <= kSteps; ++step) {
+            const double distance = 0.5 + finder.record.moduleSize * step / 4;
+            const int x = MathUtils::round(static_cast<float>((end.x - outer.x) / length * distance));
+            const int y = MathUtils::round(static_cast<float>((end.y - outer.y) / length * distance));
+            const OV_BinaryImageProbeLine line({image, {corner.x + x, corner.y + y}, {end.x + x, end.y + y}}, 0);
+            if (line.CalcWhitePixelRatio() < kMostInk) return true;
+        }
+        return false;
+    };
+    return isLightBeside(corners[(inner + 1) & 3]) && isLightBeside(corners[(inner + 3) & 3]);
 }
 
 }  // namespace
@@ -183,7 +205,13 @@ bool QRCodeClassifier::UpdateCodeArea(LVX_CodeArea& codeArea) {
     }
     BarcodeFormatContainer& formats = codeArea.formats;
     const int finderCount = mStructure.CountFinders();
-    if (finderCount < 1) {
+    const bool hasThreeFinders = mHasEvidence && CountFindersFrom(mMissingCorner + 1) == 3;
+    const bool isDataMatrix = (formats.groups & formats.confirmedGroups & BFG_DATAMATRIX) && !hasThreeFinders &&
+                              std::none_of(std::begin(mStructure.finders), std::end(mStructure.finders),
+                                           [this](const QRFinderEntry& finder) {
+                                               return finder.IsPresent() && HasSeparator(image, finder);
+                                           });
+    if (finderCount < 1 || isDataMatrix) {
         formats.RemoveFormats(BFG_QR | BFG_MICRO_QR);
         return false;
     }
@@ -202,7 +230,7 @@ bool QRCodeClassifier::UpdateCodeArea(LVX_CodeArea& codeArea) {
     }
     codeArea.moduleSize = moduleSizes / finderCount;
 
-    if (mHasEvidence && CountFindersFrom(mMissingCorner + 1) == 3) {
+    if (hasThreeFinders) {
         codeArea.finderPatterns[mMissingCorner].score = -1;
         formats.confirmedGroups |= BFG_QR;
         formats.RemoveFormats(BFG_MICRO_QR);

@@ -10,6 +10,7 @@ namespace orvane::lvx {
 namespace {
 
 constexpr int kModulesPerCodeword = 17;
+constexpr uint32_t kMatrixGroups = BFG_DATAMATRIX | BFG_QR | BFG_MICRO_QR | BFG_AZTEC;
 
 float MeanModuleSize(const std::vector<PDF417PatternHit>& hits) {
     return std::accumulate(hits.begin(), hits.end(), 0.0f,
@@ -17,7 +18,7 @@ float MeanModuleSize(const std::vector<PDF417PatternHit>& hits) {
            static_cast<float>(hits.size());
 }
 
-// One row of another stacked code may happen to look like a start or stop pattern.
+// Some rows of another stacked or matrix code may happen to look like a start or stop pattern.
 bool CoverHalfOfEnd(const std::vector<PDF417PatternHit>& hits) {
     return std::any_of(hits.begin(), hits.end(), [](const PDF417PatternHit& hit) { return hit.score >= 50; });
 }
@@ -47,7 +48,7 @@ void PDF417Classifier::ComputeFeatures() {
     mProbing.fineProbing = height < kLowSymbol;
     mProbing.strokeTestPending = !mProbing.fineProbing;
     SearchEnds();
-    if (mHits.size() == 2 && mHits[0].reversed == mHits[1].reversed) DropContradiction();
+    if (mHits.size() == 2) DropContradiction();
 }
 
 // One end that shows its pattern over most of its height is enough for a short symbol.
@@ -70,20 +71,21 @@ void PDF417Classifier::SearchEnds() {
     }
 }
 
-// The patterns of one symbol stand apart and have one module size.
+// The patterns of one symbol tell the same direction, stand apart and have one module size.
 void PDF417Classifier::DropContradiction() {
     const PDF417PatternHit &a = mHits[0], &b = mHits[1];
     const auto [startA, endA] = std::minmax(a.barStart, a.barEnd);
     const auto [startB, endB] = std::minmax(b.barStart, b.barEnd);
     const bool overlap = startA <= endB && startB <= endA;
     const bool differ = std::abs(a.moduleSize - b.moduleSize) > 0.5f * std::min(a.moduleSize, b.moduleSize);
-    if (overlap || differ) mHits.erase(mHits.begin() + (a.score > b.score ? 1 : 0));
+    if (a.reversed != b.reversed || overlap || differ) mHits.erase(mHits.begin() + (a.score > b.score ? 1 : 0));
 }
 
 bool PDF417Classifier::UpdateCodeArea(LVX_CodeArea& codeArea) {
     constexpr int kNotLinear = 2, kMayBeMatrixCode = 1, kManyRuns = 10, kRunsOfLongLinearCode = 30;
     BarcodeFormatContainer& formats = codeArea.formats;
-    if (mHits.empty()) {
+    const bool mayBeMatrixCode = formats.HasAnyFormat(kMatrixGroups);
+    if (mHits.empty() || (mayBeMatrixCode && !CoverHalfOfEnd(mHits))) {
         if (codeArea.linearClassificationState == kNotLinear || codeArea.linearRunCount > kManyRuns) {
             formats.RemoveFormats(BFG_PDF417);
         }
@@ -106,7 +108,7 @@ bool PDF417Classifier::UpdateCodeArea(LVX_CodeArea& codeArea) {
     const bool mayBeLinear = codeArea.linearClassificationState != kMayBeMatrixCode ||
                              codeArea.linearRunCount >= kRunsOfLongLinearCode || !CoverHalfOfEnd(mHits);
     if (hasBothEnds || !mayBeLinear) formats.RemoveFormats(BFG_LINEAR | BFG_DATABAR);
-    formats.RemoveFormats(BFG_MICRO_PDF417 | BFG_DATAMATRIX | BFG_QR | BFG_AZTEC);
+    formats.RemoveFormats(BFG_MICRO_PDF417 | kMatrixGroups);
     return true;
 }
 

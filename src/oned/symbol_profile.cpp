@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <limits>
+#include <map>
 #include <numeric>
 
 #include "oned/character_candidates.h"
@@ -12,10 +13,10 @@
 namespace orvane::lvx {
 namespace {
 
-// Of the middle half, so that a speck on a few rows doesn't count.
+// Of the middle third, so that damage to a third of the rows doesn't count.
 double MeanOfMiddle(std::vector<double>& values) {
     std::sort(values.begin(), values.end());
-    const auto cut = static_cast<std::ptrdiff_t>(values.size() / 4);
+    const auto cut = static_cast<std::ptrdiff_t>(values.size() / 3);
     const double sum = std::accumulate(values.begin() + cut, values.end() - cut, 0.0);
     return sum / static_cast<double>(values.size() - 2 * cut);
 }
@@ -68,18 +69,26 @@ SymbolProfile::SymbolProfile(const LVXOnedDecoderBase& decoder)
     if (!mRows.empty()) AverageWidths();
 }
 
+// Rows on which a blot hides a whole character look like a shorter text, but others show them all.
 void SymbolProfile::CollectRows() {
     const std::vector<int>& sequence = mDecoder.mUnitSequence;
     const int count = mLayout.CountElements(mCharacters);
+    std::map<int, size_t> rowsOfLongerText;  // by number of elements
     for (const OVRef<LVXOnedRowDecoder>& row : mDecoder.mScanRows) {
         const std::vector<SegmentInfo>& elements = row->mElements;
         const int first = FindBarAt(*row, mDecoder.mUnits[sequence[1]].mFirstElement);
         const int stop = FindBarAt(*row, mDecoder.mUnits[sequence.back()].mFirstElement);
-        if (first < 0 || count <= 0 || stop - first != count) continue;
+        if (first < 0 || count <= 0) continue;
+        if (stop - first != count) {
+            if (stop - first > count && (stop - first) % mLayout.pitch == 0) ++rowsOfLongerText[stop - first];
+            continue;
+        }
         const double pixels = std::accumulate(elements.begin() + first, elements.begin() + stop, 0,
                                               [](int sum, const SegmentInfo& element) { return sum + element.length; });
         if (pixels > 0) mRows.push_back({elements, first, stop, pixels});
     }
+    mIsLonger = std::any_of(rowsOfLongerText.begin(), rowsOfLongerText.end(),
+                            [this](const auto& length) { return length.second >= mRows.size(); });
 }
 
 void SymbolProfile::AverageWidths() {
@@ -149,12 +158,14 @@ bool SymbolProfile::FitFreely(Characters characters, WidthModel& model) const {
 bool SymbolProfile::AreCharactersDoubtful(const WidthModel& model, const Characters& characters) const {
     constexpr size_t kLeastRows = 3;
     constexpr double kClearDifference = 0.25, kDoubtfulDifference = 0.3;
+    // Any wide and narrow bits are a digit of MSI: nothing else tells a wrong one.
+    const double leastLead = mDecoder.mBarcodeFormat == BF_MSI_CODE ? 0.1 : -kClearDifference;
     if (mRows.size() < kLeastRows) return false;
     int doubtful = 0;
     for (int i = 0; i < mCharacters; ++i) {
         const int* rival = FindNearest(model, i, characters[i]);
         const double lead = MeasureError(model, i, rival) - MeasureError(model, i, characters[i]);
-        if (lead < -kClearDifference) return true;
+        if (lead < leastLead) return true;
         if (lead < kDoubtfulDifference) ++doubtful;
     }
     // The check digit of Code 11 settles one doubtful character, not two.
@@ -172,18 +183,35 @@ int SymbolProfile::FindEndElement(const Row& row, bool atStart) const {
     return row.first - (span + 1) / 2 * 2;  // a space stands between the last bar and the first character
 }
 
-bool SymbolProfile::HasEnd(const WidthModel& model, const Row& row, bool atStart) const {
-    constexpr double kLargestError = 1.5;  // what damage and blur do to true patterns stays below
+// Zeros of MSI are narrow bars and wide spaces without exception, like a fence. The start pattern is the other way
+// round.
+bool SymbolProfile::StartStandsOut() const {
+    constexpr double kLeastContrast = 1.5;  // true codes have 2
+    std::vector<double> contrasts;
+    for (const Row& row : mRows) {
+        const int start = FindEndElement(row, true);
+        if (start < 0) continue;
+        double pixels[2] = {0, 0};  // of bars and spaces
+        for (int i = row.first; i < row.stop; ++i) pixels[(i - row.first) % 2] += row.elements[i].length;
+        const double bars = pixels[0], spaces = pixels[1], pairs = (row.stop - row.first) / 2;
+        contrasts.push_back(
+            (row.elements[start].length * pairs / bars + spaces / pairs / row.elements[start + 1].length) / 2);
+    }
+    return !contrasts.empty() && MeanOfMiddle(contrasts) >= kLeastContrast;
+}
+
+// By how much the pattern is off its widths.
+double SymbolProfile::MeasureEnd(const WidthModel& model, const Row& row, bool atStart) const {
     const OnedPattern& pattern = GetEnd(atStart);
     const int first = FindEndElement(row, atStart), stride = mLayout.GetEndStride();
     const int last = first + (pattern.mElementCount - 1) * stride;
-    if (first < 0 || last >= static_cast<int>(row.elements.size())) return false;
+    if (first < 0 || last >= static_cast<int>(row.elements.size())) return std::numeric_limits<double>::max();
     PatternError error;
     for (int i = 0; i < pattern.mElementCount; ++i) {
         const double width = row.elements[first + i * stride].length / row.pixels;
         error.Add(i * stride, (model.CountModules(i * stride, width) - pattern.mValues[i]) / mStep);
     }
-    return error.Get() < kLargestError;
+    return error.Get();
 }
 
 // Paper is wider than any space inside of the symbol. Less of it where the row ends is as good as nothing.
@@ -198,34 +226,52 @@ SymbolProfile::Beside SymbolProfile::LookBeside(const Row& row, bool atStart) co
     return beside == 0 || beside == count - 1 ? Beside::kNothing : Beside::kAnything;
 }
 
-// A blot may hide an end on many rows, but not on all.
-bool SymbolProfile::HasEndsBeside(const WidthModel& model, Beside wanted) const {
-    const int leastShare = wanted == Beside::kAnything ? 4 : 2;  // one row of so many
+// A blot may hide an end on many rows, but not on all: one row of `leastShare` has to show it.
+template <class IsEnd>
+bool SymbolProfile::HasBothEnds(const WidthModel& model, int leastShare, const IsEnd& isEnd) const {
     const auto hasEnd = [&](bool atStart) {
         const auto rows = std::count_if(mRows.begin(), mRows.end(), [&](const Row& row) {
-            return HasEnd(model, row, atStart) && (wanted == Beside::kAnything || LookBeside(row, atStart) == wanted);
+            return isEnd(MeasureEnd(model, row, atStart), LookBeside(row, atStart));
         });
         return leastShare * rows >= static_cast<std::ptrdiff_t>(mRows.size());
     };
     return hasEnd(true) && hasEnd(false);
 }
 
-// Formats whose end patterns also stand inside of their characters are told from a part of a longer code by the paper
-// around them. A picture cut close to its code has none at either end, one that cuts a code off has it at the other.
+// The paper around a code tells it from a part of a longer one. A picture cut close to its code has none at either end,
+// one that cuts a code off has it at the other. Where the end pattern also stands inside of characters, these two are
+// all that can be told apart; other patterns only have to be clear where paper is missing.
 bool SymbolProfile::EndsAsRead(const WidthModel& model) const {
-    constexpr uint64_t kCommonEnds = BF_ITF | BF_INDUSTRIAL_25 | BF_MATRIX_25 | BF_MSI_CODE;
-    // Lines that are given as widths end with the symbol.
-    const bool needsPaper = (mDecoder.mBarcodeFormat & kCommonEnds) != 0 && mDecoder.mBinaryImage;
-    if (!needsPaper) return HasEndsBeside(model, Beside::kAnything);
-    return HasEndsBeside(model, Beside::kPaper) || HasEndsBeside(model, Beside::kNothing);
+    constexpr uint64_t kEndsInsideOfCharacters = BF_ITF | BF_INDUSTRIAL_25 | BF_MATRIX_25 | BF_MSI_CODE;
+    constexpr uint64_t kShortEnds = BF_CODABAR | BF_CODE_11;
+    constexpr int kFewCharacters = 5;      // more aren't read from other codes by chance
+    constexpr double kLargestError = 1.5;  // what damage and blur do to true patterns stays below
+    constexpr double kClearError = 0.7;    // one misread element makes 1
+    const uint64_t format = mDecoder.mBarcodeFormat;
+    const bool isPicture{mDecoder.mBinaryImage};  // lines that are given as widths end with the symbol
+
+    if (isPicture && (format & kEndsInsideOfCharacters)) {
+        const auto hasBothBeside = [&](Beside wanted) {
+            return HasBothEnds(model, 2,
+                               [=](double error, Beside beside) { return error < kLargestError && beside == wanted; });
+        };
+        return hasBothBeside(Beside::kPaper) || hasBothBeside(Beside::kNothing);
+    }
+    const bool needsPaper = isPicture && ((format & kShortEnds) || mCharacters <= kFewCharacters);
+    return HasBothEnds(model, 4, [=](double error, Beside beside) {
+        if (!needsPaper || beside == Beside::kPaper) return error < kLargestError;
+        return beside == Beside::kNothing && error < kClearError;
+    });
 }
 
 bool SymbolProfile::Contradicts(const std::vector<int>& choices) const {
+    if (mIsLonger) return true;
     const OnedFragmentParams& params = mDecoder.mFragmentParams[0];
     if (mWidths.empty() || !params.patternTable || params.elementsPerPattern != mLayout.elements) return false;
     const Characters characters = GetCharacters(choices);
     WidthModel model;
-    if (characters.empty() || !FitFreely(characters, model)) return false;
+    if (characters.empty()) return false;
+    if (!FitFreely(characters, model)) return !StartStandsOut();
     return AreCharactersDoubtful(model, characters) || !EndsAsRead(model);
 }
 

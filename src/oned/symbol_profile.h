@@ -55,10 +55,12 @@ private:
 
     const OnedPattern& GetEnd(bool atStart) const;
     int FindEndElement(const Row& row, bool atStart) const;  // the first one of the pattern
-    bool HasEnd(const WidthModel& model, const Row& row, bool atStart) const;
+    bool StartStandsOut() const;
+    double MeasureEnd(const WidthModel& model, const Row& row, bool atStart) const;
     enum class Beside { kAnything, kPaper, kNothing };
     Beside LookBeside(const Row& row, bool atStart) const;
-    bool HasEndsBeside(const WidthModel& model, Beside wanted) const;
+    template <class IsEnd>
+    bool HasBothEnds(const WidthModel& model, int leastShare, const IsEnd& isEnd) const;
     bool EndsAsRead(const WidthModel& model) const;
 
     const LVXOnedDecoderBase& mDecoder;
@@ -66,6 +68,7 @@ private:
     int mCharacters;
     double mStep;  // modules from one width to the next
     std::vector<Row> mRows;
+    bool mIsLonger = false;       // than the text
     std::vector<double> mWidths;  // of the characters' elements, as shares of all; empty when no row holds them
 };
 

@@ -16,11 +16,11 @@ namespace {
 // A symbol that was read on some rows.
 class ReadSymbol {
 public:
-    ReadSymbol(uint64_t format, int startElements, int stopElements) {
+    ReadSymbol(uint64_t format, int startElements, int stopElements, const testing::SymbolRequest& request) {
         decoder.mBarcodeFormat = format;
         SelectFragmentDecoder(format)->FillFragmentParams(decoder.mFragmentParams[0], 0, 0);
         std::mt19937 random(1);
-        mSymbol = testing::DrawSymbol(testing::GetLinearCode(format).request);
+        mSymbol = testing::DrawSymbol(request);
         const std::vector<int> modules = testing::MeasureWidths(mSymbol, 1, 0, random);
         const OnedFragmentParams& params = decoder.mFragmentParams[0];
         const int end = static_cast<int>(modules.size()) - stopElements;
@@ -35,6 +35,13 @@ public:
         AddUnit(OUK_STOP, end, stopElements, modules);
     }
 
+    ReadSymbol(uint64_t format, int startElements, int stopElements)
+        : ReadSymbol(format, startElements, stopElements, testing::GetLinearCode(format).request) {}
+
+    void AddRow(const std::vector<int>& widths) {
+        decoder.mScanRows.push_back(MakeRowDecoderFromWidths(&decoder, widths, false));
+    }
+
     void AddRows(int count, double modulePixels, int halfwayCharacters = 0) {
         std::mt19937 random(1);
         for (int i = 0; i < count; ++i) {
@@ -46,8 +53,7 @@ public:
                 const int pitch = decoder.mFragmentParams[0].elementsPerPattern + mGap;
                 widths[mStartElements + (character - 1) * pitch + element] = static_cast<int>(1.5 * modulePixels);
             }
-            const OVRef<LVXOnedRowDecoder> row = MakeRowDecoderFromWidths(&decoder, widths, false);
-            decoder.mScanRows.push_back(row);
+            AddRow(widths);
         }
     }
 
@@ -106,6 +112,35 @@ TEST(SymbolProfile, WidthsRefuseOtherCharacters) {
         if (c.misread >= 0) symbol.Misread(c.misread);
         EXPECT_EQ(SymbolProfile(symbol.decoder).Contradicts({}), c.isRefused) << c.name;
     }
+}
+
+// As from rows on which a blot hides it.
+TEST(SymbolProfile, RowsWithMoreCharactersRefuseATextWithoutThem) {
+    ReadSymbol symbol(BF_CODE_39, 10, 9);
+    symbol.AddRows(9, 1.7);
+    symbol.decoder.mUnitSequence.erase(symbol.decoder.mUnitSequence.begin() + 3);
+    EXPECT_TRUE(SymbolProfile(symbol.decoder).Contradicts({}));
+}
+
+// Where the picture cuts a code off, a character may be one element away from a start pattern.
+TEST(SymbolProfile, EndsWithoutPaperBesideThemMustBeClear) {
+    ReadSymbol symbol(BF_CODABAR, 8, 7);
+    symbol.AddRows(9, 3);
+    symbol.decoder.mBinaryImage = MakeOVRefOfObject<OVMatrix>();
+    EXPECT_FALSE(SymbolProfile(symbol.decoder).Contradicts({}));
+    int& element = symbol.decoder.mUnits[symbol.decoder.mUnitSequence[0]].mCandidates[0].mValues[3];
+    element = element == 1 ? 3 : 1;
+    EXPECT_TRUE(SymbolProfile(symbol.decoder).Contradicts({}));
+}
+
+TEST(SymbolProfile, TellsZerosOfMsiFromAFence) {
+    constexpr int kStart = 2, kStop = 3, kZeros = 5;
+    const testing::SymbolRequest request{"47", std::string(kZeros, '0'), {"--vers=0"}};
+    ReadSymbol zeros(BF_MSI_CODE, kStart, kStop, request), fence(BF_MSI_CODE, kStart, kStop, request);
+    zeros.AddRows(3, 1.7);
+    for (int i = 0; i < 3; ++i) fence.AddRow(std::vector<int>(kStart + 8 * kZeros + kStop, 2));
+    EXPECT_FALSE(SymbolProfile(zeros.decoder).Contradicts({}));
+    EXPECT_TRUE(SymbolProfile(fence.decoder).Contradicts({}));
 }
 
 }  // namespace

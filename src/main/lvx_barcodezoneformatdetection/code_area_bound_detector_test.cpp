@@ -221,7 +221,8 @@ TEST(BoundDetection, EveryFamilyComesBackToItsBorder) {
         const DrawnSymbol symbol = DrawSymbol(family.request);
         ASSERT_FALSE(symbol.modules.empty()) << symbol.error;
         const Drawing drawing(family, symbol, kModulePixels, 10, random);
-        for (Error error : {Error::kNone, Error::kShifted, Error::kTilted}) {
+        for (Error error : {Error::kNone, Error::kShifted, Error::kTilted, Error::kShort}) {
+            if (error == Error::kShort && !IsLinearFamily(family.group)) continue;
             const SymbolZone zone = drawing.MakeZone(error, LM_CONNECTED_BLOCKS, random);
             const Outcome outcome = Detect(zone, family.format);
             EXPECT_TRUE(outcome.isAccepted) << family.name;

@@ -6,6 +6,7 @@
 #include "main/lvx_barcodezoneformatdetection/databar_aligned_lines.h"
 #include "main/lvx_barcodezoneformatdetection/databar_layout.h"
 #include "main/lvx_barcodezoneformatdetection/databar_row_bands.h"
+#include "main/lvx_barcodezoneformatdetection/whole_databar.h"
 #include "platform/base/mathutils.h"
 
 namespace orvane::lvx {
@@ -46,11 +47,28 @@ void DataBarClassifier::ComputeFeatures() {
         return;
     }
     Search();
-    if (directionDecided || mLevel != kNone) return;
-    // The rows of stacked codes differ too much for the linear classifier to tell how they run.
-    readAlongFirstEdge = !readAlongFirstEdge;
-    mItems.clear();
-    Search();
+    if (!directionDecided && mLevel == kNone) {
+        // The rows of stacked codes differ too much for the linear classifier to tell how they run.
+        readAlongFirstEdge = !readAlongFirstEdge;
+        mItems.clear();
+        Search();
+    }
+    if (mLevel == kNone && workArea.formats.IsFormat(BFG_DATABAR) && ShowsWholeSymbol()) mLevel = kWeak;
+}
+
+// Modules of a pixel or two show no finder patterns, but their sums still fit.
+bool DataBarClassifier::ShowsWholeSymbol() const {
+    constexpr int kLines = 9, kLeastLines = 2;
+    constexpr float kLeastPart = 0.9f;
+    int whole = 0;
+    for (int i = 1; i <= kLines; ++i) {
+        const double place = i / (kLines + 1.0);
+        const OV_LineSegmentEnhanced line(workArea.CalcPointFromRelativeCoord(0, place),
+                                          workArea.CalcPointFromRelativeCoord(1, place));
+        const auto symbol = FindWholeDataBar(*image, line, 0, enabledFormats);
+        whole += symbol && symbol->GetRealLength() >= kLeastPart * line.GetRealLength();
+    }
+    return whole >= kLeastLines;
 }
 
 void DataBarClassifier::Search() {

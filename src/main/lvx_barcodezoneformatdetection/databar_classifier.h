@@ -28,6 +28,7 @@ private:
     Level JudgeFinders(const DataBarScanRecord& scan, std::vector<DataBarFinderItem>& items);
     Level JudgeWithCutFinders(DataBarScanRecord& scan, std::vector<DataBarFinderItem>& items);
     Level JudgeSingleFinders(const std::vector<DataBarFinderItem>& items) const;
+    bool ShowsWholeSymbol() const;
 
     void ConfirmDataBar(LVX_CodeArea& codeArea) const;
     void DescribeRows(const OVQuadEdges& edges, CodeAreaGroupInfo& record) const;

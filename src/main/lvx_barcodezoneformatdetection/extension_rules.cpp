@@ -119,34 +119,41 @@ Runs SortedByLength(Runs runs) {
     return runs;
 }
 
-// The runs behind the first wide gap; they may belong to another code.
-Runs GetRunsBehindGap(const ExtensionDisInfo& info) {
-    const int count = static_cast<int>(info.runs.size());
-    const bool hasGap = info.gapRun >= 0 && info.endRun > info.gapRun && info.distance != 0 && info.endRun < count;
-    if (!hasGap || info.gapRun + 1 >= count) return {};
-    Runs runs(info.runs.begin() + info.gapRun, info.runs.begin() + info.endRun);
-    return runs.size() > 2 ? runs : Runs();
+bool EndsBehindGap(const ExtensionDisInfo& info) { return info.gapRun >= 0 && info.endRun > info.gapRun + 2; }
+
+// Up to the line's end.
+Runs GetRunsFrom(const ExtensionDisInfo& info, int place) {
+    const auto end = info.runs.begin() + std::max(info.endRun, 0);
+    return {std::find_if(info.runs.begin(), end, [=](const SegmentInfo& run) { return run.startOffset >= place; }),
+            end};
+}
+
+// Compares what both lines show behind their gaps; a space may pass for a wide gap on one of them only.
+bool AreAlikeBehindGaps(const ExtensionDisInfo& a, const ExtensionDisInfo& b) {
+    constexpr int kAlike = 55, kSamePlace = 4;
+    constexpr size_t kFewestRuns = 3;
+    int place = 0;
+    for (const ExtensionDisInfo* info : {&a, &b}) {
+        if (info->gapRun >= 0) place = std::max(place, info->runs[info->gapRun].startOffset - kSamePlace);
+    }
+    const Runs runsA = GetRunsFrom(a, place), runsB = GetRunsFrom(b, place);
+    return runsA.size() >= kFewestRuns && runsB.size() >= kFewestRuns &&
+           OV_BinaryImageProbeLine::GetSimilarityScoreForSegmet(
+               runsA, runsB, SortedByLength(runsA), SortedByLength(runsB), 0.8f, 0.2f, 2, false, false) >= kAlike;
 }
 
 // One linear code shows the same bars on two lines at least; damage may hide them on another. What follows a wide gap
 // and is like nothing else belongs to something else.
 void CutBackToGaps(const std::vector<ExtensionLineRecord*>& lines) {
-    constexpr int kAlike = 55;
-    std::vector<Runs> behindGap, sorted;
-    for (const ExtensionLineRecord* line : lines) {
-        behindGap.push_back(GetRunsBehindGap(line->info));
-        sorted.push_back(SortedByLength(behindGap.back()));
+    std::vector<ExtensionDisInfo*> cut;
+    for (ExtensionLineRecord* line : lines) {
+        if (!EndsBehindGap(line->info)) continue;
+        const bool isConfirmed = std::any_of(lines.begin(), lines.end(), [&](const ExtensionLineRecord* other) {
+            return other != line && AreAlikeBehindGaps(line->info, other->info);
+        });
+        if (!isConfirmed) cut.push_back(&line->info);
     }
-    for (size_t i = 0; i < lines.size(); ++i) {
-        if (behindGap[i].empty()) continue;
-        int best = 0;
-        for (size_t j = 0; j < lines.size(); ++j) {
-            if (j == i || behindGap[j].empty()) continue;
-            best = std::max(best, OV_BinaryImageProbeLine::GetSimilarityScoreForSegmet(
-                                      behindGap[i], behindGap[j], sorted[i], sorted[j], 0.8f, 0.2f, 2, false, false));
-        }
-        if (best < kAlike) EndAt(lines[i]->info, lines[i]->info.gapRun);
-    }
+    for (ExtensionDisInfo* info : cut) EndAt(*info, info->gapRun);
 }
 
 }  // namespace

@@ -91,6 +91,16 @@ TEST_F(ExtensionDistance, LinesAgreeOrAreChecked) {
     EXPECT_FALSE(CheckExtensionOnIntermediateLines(*context, 0, 1, 120));
 }
 
+// Spaces of nearly the unit: rounding decides on each line which of them is the first wide gap.
+TEST_F(ExtensionDistance, LinesAgreeWhereverTheirFirstGapLies) {
+    DrawRuns({4, 6, 8, 5, 3, 9, 4, 5, 3, 6, 3, 5, 8, 9, 3, 4}, 0, 25);
+    DrawRuns({4, 6, 7, 6, 3, 9, 4, 5, 3, 6, 3, 5, 8, 9, 3, 4}, 25, kHeight);
+    const auto context = MakeContext(BFG_LINEAR);
+    const lvx::ExtensionDistance found = extendDisBeforeLargeInterval(*context);
+    EXPECT_TRUE(found.isAgreed);
+    EXPECT_NEAR(found.distance, 86, 1);
+}
+
 TEST_F(ExtensionDistance, OnlyPaperOrASpeckIsAClearEnd) {
     DrawRuns({30, 3, 200}, 0, kHeight);
     const auto context = MakeContext(BFG_LINEAR);

@@ -156,7 +156,7 @@ int GetSpan(const std::vector<InkTop>& tops, const Contact& contact, double ragg
 // one lies on a border.
 bool FitBorder(std::vector<InkTop> tops, int placeCount, double raggedness, StraightLine& border) {
     constexpr double kTolerance = 1.2, kLeastContact = 0.15, kLeastSpan = 0.5, kNearlyAll = 0.9;
-    constexpr int kMostSpecks = 6;
+    constexpr int kMostSpecks = 6, kFewPlaces = 40;
     for (int specks = 0; specks <= kMostSpecks && tops.size() >= 2; ++specks) {
         Contact best;
         for (const StraightLine& tangent : FindTangents(tops)) {
@@ -171,7 +171,7 @@ bool FitBorder(std::vector<InkTop> tops, int placeCount, double raggedness, Stra
             span >= kLeastSpan * placeCount) {
             // Few places don't tell a tilt from chance.
             const Contact parallel = FitToContact(tops, {static_cast<double>(outermost), 0}, kTolerance);
-            const bool isParallel = parallel.count >= kNearlyAll * best.count;
+            const bool isParallel = best.count < kFewPlaces && parallel.count >= kNearlyAll * best.count;
             border = isParallel ? StraightLine{parallel.meanOffset, 0} : best.fitted;
             return true;
         }

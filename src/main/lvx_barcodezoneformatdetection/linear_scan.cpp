@@ -92,7 +92,7 @@ bool OneDScanRecord::HasBars() {
 }
 
 void OneDScanRecord::Evaluate(bool enableSequenceTest) {
-    constexpr int kAlikeSum = 320, kAlikePair = 80, kSimilarSum = 210;
+    constexpr int kAlikeSum = 320, kAlikePair = 80, kSimilarSum = 210, kEqualPair = 95;
     if (probeLines.size() != kLines) return;
     const float narrowEstimate = ProbeForThinPrint();
     CompareNeighbours();
@@ -100,7 +100,9 @@ void OneDScanRecord::Evaluate(bool enableSequenceTest) {
     const int sum = std::accumulate(mSimilarities.begin(), mSimilarities.end(), 0);
     const auto alikePairs = std::count_if(mSimilarities.begin(), mSimilarities.end(),
                                           [](int similarity) { return similarity >= kAlikePair; });
-    if (sum >= kAlikeSum || alikePairs >= 3) {
+    // Thin bars near the corners run together.
+    const bool isMiddleEqual = mIsThinPrint && std::min(mSimilarities[1], mSimilarities[2]) >= kEqualPair;
+    if (sum >= kAlikeSum || alikePairs >= 3 || isMiddleEqual) {
         isOned = true;
         twoDState = looseMatching ? 1 : 0;
     } else if (HasRunsOfCode() && (sum >= kSimilarSum || MatchesBestLines()) && BarsRunOn()) {

@@ -48,7 +48,7 @@ void PDF417Classifier::ComputeFeatures() {
     mProbing.fineProbing = height < kLowSymbol;
     mProbing.strokeTestPending = !mProbing.fineProbing;
     SearchEnds();
-    if (mHits.size() == 2 && mHits[0].reversed == mHits[1].reversed) DropContradiction();
+    if (mHits.size() == 2) DropContradiction();
 }
 
 // One end that shows its pattern over most of its height is enough for a short symbol.
@@ -71,14 +71,14 @@ void PDF417Classifier::SearchEnds() {
     }
 }
 
-// The patterns of one symbol stand apart and have one module size.
+// The patterns of one symbol tell the same direction, stand apart and have one module size.
 void PDF417Classifier::DropContradiction() {
     const PDF417PatternHit &a = mHits[0], &b = mHits[1];
     const auto [startA, endA] = std::minmax(a.barStart, a.barEnd);
     const auto [startB, endB] = std::minmax(b.barStart, b.barEnd);
     const bool overlap = startA <= endB && startB <= endA;
     const bool differ = std::abs(a.moduleSize - b.moduleSize) > 0.5f * std::min(a.moduleSize, b.moduleSize);
-    if (overlap || differ) mHits.erase(mHits.begin() + (a.score > b.score ? 1 : 0));
+    if (a.reversed != b.reversed || overlap || differ) mHits.erase(mHits.begin() + (a.score > b.score ? 1 : 0));
 }
 
 bool PDF417Classifier::UpdateCodeArea(LVX_CodeArea& codeArea) {

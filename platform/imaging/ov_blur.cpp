@@ -23,12 +23,16 @@ struct Window {
     int first, last;
 };
 
+// Takes two rows at a time, the last one twice if need be, for fewer passes over `joined`.
 template <class RowAt, class Choose>
 void JoinRows(const RowAt& rowAt, Window window, int bytes, uint8_t* joined, Choose choose) {
-    std::copy_n(rowAt(window.first), bytes, joined);
-    for (int y = window.first + 1; y <= window.last; ++y) {
-        const uint8_t* row = rowAt(y);
-        for (int x = 0; x < bytes; ++x) joined[x] = choose(joined[x], row[x]);
+    const auto rowUpTo = [&](int y) -> const uint8_t* { return rowAt(std::min(y, window.last)); };
+    const uint8_t *first = rowAt(window.first), *a = rowUpTo(window.first + 1), *b = rowUpTo(window.first + 2);
+    for (int x = 0; x < bytes; ++x) joined[x] = choose(first[x], choose(a[x], b[x]));
+    for (int y = window.first + 3; y <= window.last; y += 2) {
+        a = rowAt(y);
+        b = rowUpTo(y + 1);
+        for (int x = 0; x < bytes; ++x) joined[x] = choose(joined[x], choose(a[x], b[x]));
     }
 }
 

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "platform/imaging/row_runs.h"
+
 namespace orvane {
 namespace {
 
@@ -214,11 +216,11 @@ bool OV_BinaryImageProbeLine::CollectRuns(const PixelPath& path, std::int64_t fi
     const std::int64_t count = last - first + 1;
     const std::size_t mostRuns = std::max(mSettings.s4, 0);
     const bool foldsSpecks = mSettings.s2 >= 1, closesDiagonals = mCloseDiagonals == 1;
-    mRuns.reserve(std::clamp<std::int64_t>(mSettings.s5, std::min(count, kUsualRuns), count));
     if (path.IsLevel() && !foldsSpecks && mSettings.s6 == kAnyColour && mostRuns >= static_cast<std::size_t>(count)) {
         CollectRunsOfRow(path.At(first), path.At(last));
         return true;
     }
+    mRuns.reserve(std::clamp<std::int64_t>(mSettings.s5, std::min(count, kUsualRuns), count));
     pixels_.resize(closesDiagonals ? 2 * count : count);
     OVPoint_<int>* const listed = pixels_.data();
     OVPoint_<int>* next = listed;
@@ -263,13 +265,8 @@ void OV_BinaryImageProbeLine::CollectRunsOfRow(OVPoint_<int> from, OVPoint_<int>
     OVPoint_<int>* const listed = pixels_.data();
     for (int i = 0; i < count; ++i) listed[i] = {from.x + i * step, from.y};
 
-    const unsigned char* const row = image_->ptr(from.y);
-    for (int start = 0, end = 0; start < count; start = end) {
-        const bool isInk = row[from.x + start * step] != 0;
-        while (end < count && (row[from.x + end * step] != 0) == isInk) ++end;
-        StartRun(isInk ? kInk : 0, start);
-        if (isInk) mInkPixels += end - start;
-    }
+    mRuns = CutRow(*image_, from.y, from.x, to.x);
+    for (const SegmentInfo& run : mRuns) mInkPixels += run.colour == kInk ? run.length : 0;
 }
 
 void OV_BinaryImageProbeLine::StartRun(int colour, std::ptrdiff_t offset) {

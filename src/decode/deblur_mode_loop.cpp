@@ -4,10 +4,12 @@
 #include <cstdint>
 #include <utility>
 
+#include "decode/bar_sharpness.h"
 #include "decode/deblur_image_preparation.h"
 #include "decode/deblur_mode_list.h"
 #include "decode/deblur_result_selection.h"
 #include "decode/deblur_shortcuts.h"
+#include "decode/format_evidence.h"
 #include "decode/network_deblur_mode.h"
 #include "decode/threaded_decoding.h"
 #include "decode/unit_binary_decode.h"
@@ -29,6 +31,9 @@ namespace orvane::lvx {
 namespace {
 
 constexpr int kSureConfidence = 30;
+
+// Modes that read the picture as it is.
+constexpr int kPlainModes = DM_BASED_ON_LOC_BIN | DM_THRESHOLD_BINARIZATION | DM_DIRECT_BINARIZATION;
 
 // Groups of modes that share what linear deblurring found out.
 constexpr int kModeGroups[] = {DM_DIRECT_BINARIZATION | DM_THRESHOLD_BINARIZATION | DM_MORPHING | DM_DEEP_ANALYSIS,
@@ -79,6 +84,8 @@ private:
     uint64_t FormatsOfMode(int mode) const;
     void CompleteUnit(MultiThreadUnit& unit, int modeIndex, int queueId, const ZonePicture& picture);
     void ShareBinaryImage(MultiThreadUnit& unit, double scale);
+    void LookAtBars(int mode, const OVRef<OVMatrix>& image, const ZonePicture& picture);
+    bool HasReadSharpBarsInVain() const { return sharpness.IsSharp() && results.empty() && !hasClearEnds; }
     void DecodeUnits(int modeIndex, const DeblurModeSetting& setting, const ZonePicture& picture);
     void UpdateZoneStatistics(const std::vector<MultiThreadUnit>& batch);
     bool IsSureAfterMode() const;
@@ -103,6 +110,9 @@ private:
     bool isFirstThresholdMode = true;
     bool judgesFormats = false;
     int borderScore = -1;  // the best of all units
+    BarSharpness sharpness;
+    bool hasClearEnds = false;   // the bars begin and end as those of a code do
+    uint64_t failedFormats = 0;  // linear ones that have read nothing
 
     // Each mode works on a zone of its own and hands these on.
     CodeAreaGroupInfo dataBar;
@@ -119,7 +129,8 @@ DeblurModeLoop::DeblurModeLoop(DW_DeblurModes& wrapper, DP_DeblurModes& processo
       scaleSetting(*wrapper.parentNode->GetScaleModeSetting()),
       regionScale(MeasureRegionScale(wrapper.locatedTransform.get())),
       wantsGeneralComplement(WantsGeneralComplement(wrapper.taskSetting)),
-      models(CollectSequenceModels(wrapper, formats)) {
+      models(CollectSequenceModels(wrapper, formats)),
+      sharpness(zone) {
     wrapper.grayImageRecords.clear();
     for (int modes : kModeGroups) wrapper.grayImageRecords.emplace_back(modes, CodeAreaGrayImgHistInfo());
 }
@@ -199,6 +210,7 @@ bool DeblurModeLoop::IsToBeSkipped(int mode, const ZonePicture& picture) const {
         return true;
     }
     if (formats.IsFormat(BFG_DATAMATRIX) && ShowsNoBorder(mode)) return true;
+    if (HasBars(*picture.codeArea) && !(mode & kPlainModes) && HasReadSharpBarsInVain()) return true;
     return mode == DM_GRAY_EQUALIZATION && picture.image && IsCodeAreaImageBinary(picture.image, picture.codeArea);
 }
 
@@ -242,6 +254,7 @@ DeblurModeLoop::Answer DeblurModeLoop::RunMode(int index, const DeblurModeSettin
     units.clear();
     const bool isBuilt = BuildModeDecodeUnits(prepared, state, units);
     RaiseModelConfidences(models, picture.codeArea->linearDecodeRecords);
+    LookAtBars(mode, image, picture);
     if (!isBuilt) return Answer::kGoOn;
 
     LVX_CodeArea& area = *picture.codeArea;
@@ -253,6 +266,19 @@ DeblurModeLoop::Answer DeblurModeLoop::RunMode(int index, const DeblurModeSettin
                                    static_cast<int>(GetMilliseconds() - start), index, static_cast<int>(units.size()));
     if (mode == DM_THRESHOLD_BINARIZATION) isFirstThresholdMode = false;
     return IsSureAfterMode() ? Answer::kSure : Answer::kGoOn;
+}
+
+void DeblurModeLoop::LookAtBars(int mode, const OVRef<OVMatrix>& image, const ZonePicture& picture) {
+    constexpr int kClearEnds = 70;
+    if (!HasBars(*picture.codeArea)) return;
+    hasClearEnds = hasClearEnds || std::any_of(units.begin(), units.end(), [](const MultiThreadUnit& unit) {
+                       return unit.directionConfidence >= kClearEnds;
+                   });
+    if (mode == DM_BASED_ON_LOC_BIN) return sharpness.AddImage(*image, *picture.codeArea, *picture.transform);
+    if (!(mode & kPlainModes)) return;
+    for (const auto& [key, binary] : state.binaryImages) {  // so far the one whose formats were judged
+        if (binary) sharpness.AddImage(*binary, *picture.codeArea, *picture.transform);
+    }
 }
 
 // What earlier modes have found out about the zone.
@@ -285,6 +311,7 @@ void DeblurModeLoop::CompleteUnit(MultiThreadUnit& unit, int modeIndex, int queu
     unit.hints.specification = FindUnitFormatSpecification(unit.unitFormat, *wrapper.formatSpecifications);
     unit.hints.specifications = wrapper.formatSpecifications;
     ShareBinaryImage(unit, picture.scale);
+    unit.hints.skip = HasBars(*unit.codeArea) && HasReadSharpBarsInVain() && (failedFormats & unit.unitFormat);
 }
 
 // The deep analysis reads its grey image beside a binary one that another mode has made.
@@ -325,7 +352,10 @@ void DeblurModeLoop::DecodeUnits(int modeIndex, const DeblurModeSetting& setting
 }
 
 void DeblurModeLoop::UpdateZoneStatistics(const std::vector<MultiThreadUnit>& batch) {
-    for (const MultiThreadUnit& unit : batch) borderScore = std::max(borderScore, unit.hints.borderScore);
+    for (const MultiThreadUnit& unit : batch) {
+        borderScore = std::max(borderScore, unit.hints.borderScore);
+        if (unit.unitType == DUT_PLAIN && unit.binaryImage && !unit.result) failedFormats |= unit.unitFormat;
+    }
     std::vector<FormatDecodeStat>& records = zone.linearDecodeRecords;
     for (const MultiThreadUnit& unit : batch) {
         auto record = std::find_if(records.begin(), records.end(),

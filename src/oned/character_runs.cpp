@@ -2,6 +2,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <iterator>
+#include <optional>
 
 #include "oned/edge_view.h"
 #include "oned/format_families.h"
@@ -280,6 +281,7 @@ bool LVXIFragmentDecoder::BuildPatternList(OnedFragmentContext& context, bool ed
     int widths[kMostElements + 1], edgeWidths[kMostElements + 1];
     int decodedCount = 0;
     bool kindFlag = false, scaleFlag = false;
+    std::optional<OnedUnit> secondUnit;
     const size_t unitsBefore = run.mUnitIndices.size();
 
     CharacterRun characters(context, windowElements, from, to, step);
@@ -294,10 +296,12 @@ bool LVXIFragmentDecoder::BuildPatternList(OnedFragmentContext& context, bool ed
             if (isCode128) options.edgeModuleWidth = edges.TenthsOf(window.first, window.last) / kCode128Modules;
         }
 
-        OnedUnit unit, secondUnit;
+        OnedUnit unit;
+        if (options.format & BF_ITF) secondUnit.emplace();
         unit.mSegmentKind = run.mSegmentCase;
-        const bool isDecoded = DecodeCharacterWindow(context, hasEdges ? edgeWidths : nullptr, widths, kindFlag,
-                                                     scaleFlag, decodedCount, unit, &secondUnit);
+        const bool isDecoded =
+            DecodeCharacterWindow(context, hasEdges ? edgeWidths : nullptr, widths, kindFlag, scaleFlag, decodedCount,
+                                  unit, secondUnit ? &*secondUnit : nullptr);
         if (!isDecoded) {
             if (!isCode128 || !hasEdges) break;
             if (!FindLooseCandidates(*this, context, edgesReversed, window, widths, unit)) break;
@@ -307,9 +311,9 @@ bool LVXIFragmentDecoder::BuildPatternList(OnedFragmentContext& context, bool ed
         ElementRange range;
         if (!characters.FindUnitRange(range)) break;
         SetRange(unit, range);
-        if (options.format & BF_ITF) {
-            SetRange(secondUnit, window);
-            characters.AddPair(unit, secondUnit, run);
+        if (secondUnit) {
+            SetRange(*secondUnit, window);
+            characters.AddPair(unit, *secondUnit, run);
         } else {
             characters.AddCharacter(unit, kindFlag, run);
             if (!isDecoded) looseUnits.push_back(run.mUnitIndices.back());

@@ -23,6 +23,8 @@ struct EndWidths {
 
 EndWidths CollectWidths(const Elements& elements, int first, int last, int spread) {
     EndWidths result;
+    result.widths.reserve(last - first + 1);
+    result.elements.reserve(last - first + 1);
     for (int i = first; i <= last; ++i) {
         const int width = elements[i].finerLength + (elements[i].colour == 0 ? -spread : spread);
         if (width < 1) continue;
@@ -155,10 +157,12 @@ bool LVXIFragmentDecoder::FindEndPatternUnits(OnedFragmentContext& context, int 
     OnedPattern pattern;
     SelectEndPatternRow(context, pattern, atStart);
     std::vector<OnedPattern> patterns;
+    patterns.reserve(kept / 2 + 1);  // one for every bar
     MatchStartStop(context, widths.widths, pairWidths, kept, pattern, patterns, atStart ? 1 : -1, atStart,
                    atStart ? StartPatternLengths : StopPatternLengths, atStart ? StartPatternTable : StopPatternTable);
 
     const size_t earlier = unitIndices.size();
+    unitIndices.reserve(earlier + patterns.size());
     const bool takesGap = atStart && (options.format & kGapFormats) != 0;
     for (OnedPattern& match : patterns) {
         if (!MapToElements(widths, takesGap, match)) continue;

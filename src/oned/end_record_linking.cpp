@@ -177,7 +177,7 @@ private:
     OnedPositionRecord mEnd;
     LVXOnedRowDecoder& mRow;
     int mRowIndex;
-    OnedUnit mWanted;  // in fine units
+    const OnedUnit& mWanted;  // in fine units
     int mTolerance;
 };
 

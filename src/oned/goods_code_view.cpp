@@ -35,7 +35,7 @@ constexpr Reach kGlimpse{2, 2, 0, 24};
 // The rows through a quad and its surroundings as a picture of their own.
 class RowPicture {
 public:
-    RowPicture(const OVMatrix& picture, const OVMatrix& pictureToRegion, const OV_Quad& quad, const Reach& reach) {
+    RowPicture(const OVMatrix& picture, const OVMatrix& pictureToRegion, const OV_Quad& quad, Reach reach) {
         constexpr float kColumnsPerPixel = 2, kMostColumns = 2000, kFewestRows = 16;
         Point corners[4];
         for (int i = 0; i < 4; ++i) {
@@ -47,6 +47,9 @@ public:
         const float length = std::hypot(along.x, along.y), height = std::hypot(down.x, down.y);
         if (!(length > 1) || !(height > 1)) return;
         const float columns = std::min(kColumnsPerPixel * length, kMostColumns);
+        const int right = picture.GetCols() - 1, bottom = picture.GetRows() - 1;
+        const OVQuadPoints pictureCorners{{{0, 0}, {right, 0}, {right, bottom}, {0, bottom}}};
+        LimitToPicture(OVTransform::CalOperatePts(pictureCorners, &pictureToRegion), start, along, columns, reach);
         mRows = static_cast<int>(std::clamp(height, kFewestRows, reach.mostRows));
         mColumn = along * (1 / columns);
         mRow = down * (1.0f / mRows);
@@ -59,9 +62,7 @@ public:
         const Point region[] = {ToRegion(0, 0), ToRegion(columns, 0), ToRegion(columns, columns), ToRegion(0, columns)};
         OVMatrix transform(pictureToRegion);
         OVTransform::AddPrespectiveMatToOperateMat(transform, *OVTransform::GetPerspectiveTransform(region, upright));
-        const int right = picture.GetCols() - 1, bottom = picture.GetRows() - 1;
-        mOutline =
-            OV_Quad(OVTransform::CalOperatePts({{{0, 0}, {right, 0}, {right, bottom}, {0, bottom}}}, &transform));
+        mOutline = OV_Quad(OVTransform::CalOperatePts(pictureCorners, &transform));
         auto rows = MakeOVRefOfObject<OVMatrix>();
         if (OVTransform::OVWarpPerspective(picture, *rows, transform,
                                            static_cast<int>(columns * (reach.before + 1 + reach.behind)),
@@ -93,9 +94,8 @@ public:
 
     // Where light and dark meet on a row: halfway between the extremes around, as light may change along the code.
     // Blur makes narrow elements pale: the more neighbours tell what ink and paper look like, the more of it is borne.
-    Edges FindEdges(int y, size_t neighbours) const {
+    Edges FindEdges(int y, const std::vector<int>& extremes, size_t neighbours) const {
         const uint8_t* row = mPixels->ptr(y);
-        const std::vector<int> extremes = FindExtremes(row);
         Edges edges;
         for (size_t i = 0; i + 1 < extremes.size(); ++i) {
             const int from = extremes[i], to = extremes[i + 1];
@@ -108,20 +108,9 @@ public:
         return edges;
     }
 
-private:
-    void MeasureLeastStep() {
-        constexpr float kLeastStep = 0.1f;  // of the contrast between the quad's upper and lower side
-        int darkest = 255, lightest = 0;
-        for (int y = mRowsAbove; y < mRowsAbove + mRows; ++y) {
-            const auto [low, high] = std::minmax_element(mPixels->ptr(y), mPixels->ptr(y) + mPixels->GetCols());
-            darkest = std::min<int>(darkest, *low);
-            lightest = std::max<int>(lightest, *high);
-        }
-        mLeastStep = std::max(static_cast<int>(kLeastStep * (lightest - darkest)), 1);
-    }
-
-    // Places of the lightest and the darkest pixels in turn.
-    std::vector<int> FindExtremes(const uint8_t* row) const {
+    // Places of the lightest and the darkest pixels of a row in turn.
+    std::vector<int> FindExtremes(int y) const {
+        const uint8_t* row = mPixels->ptr(y);
         std::vector<int> extremes{0};
         int latest = 0, direction = 1;
         for (int x = 1; x < mPixels->GetCols(); ++x) {
@@ -136,6 +125,37 @@ private:
         }
         extremes.push_back(latest);
         return extremes;
+    }
+
+private:
+    // There is nothing to see beyond the picture. Whole columns are left out: the others stay where they are.
+    static void LimitToPicture(const OVQuadPoints& corners, const Point& start, const Point& along, float columns,
+                               Reach& reach) {
+        const float squaredLength = along.x * along.x + along.y * along.y;
+        float before = 0, behind = 0;  // to the farthest corners
+        for (const OVPoint_<int>& corner : corners) {
+            const Point offset = Point{static_cast<float>(corner.x), static_cast<float>(corner.y)} - start;
+            const float place = (offset.x * along.x + offset.y * along.y) / squaredLength;
+            before = std::max(before, -place);
+            behind = std::max(behind, place - 1);
+        }
+        const auto limit = [columns](float& length, float toCorner) {
+            constexpr float kMargin = 8;  // columns
+            length -= std::max(std::floor((length - toCorner) * columns - kMargin), 0.0f) / columns;
+        };
+        limit(reach.before, before);
+        limit(reach.behind, behind);
+    }
+
+    void MeasureLeastStep() {
+        constexpr float kLeastStep = 0.1f;  // of the contrast between the quad's upper and lower side
+        int darkest = 255, lightest = 0;
+        for (int y = mRowsAbove; y < mRowsAbove + mRows; ++y) {
+            const auto [low, high] = std::minmax_element(mPixels->ptr(y), mPixels->ptr(y) + mPixels->GetCols());
+            darkest = std::min<int>(darkest, *low);
+            lightest = std::max<int>(lightest, *high);
+        }
+        mLeastStep = std::max(static_cast<int>(kLeastStep * (lightest - darkest)), 1);
     }
 
     // Between an extreme and the next one.
@@ -298,8 +318,9 @@ RowReadings ReadRows(const RowPicture& picture, uint64_t formats) {
     RowReadings readings{std::vector<Edges>(picture.CountRows()), std::vector<GoodsRow>(picture.CountRows())};
     for (int y = 0; y < picture.CountRows(); ++y) {
         GoodsRow& best = readings.rows[y];
+        const std::vector<int> extremes = picture.FindExtremes(y);
         for (size_t neighbours : {2, 8}) {
-            Edges edges = picture.FindEdges(y, neighbours);
+            Edges edges = picture.FindEdges(y, extremes, neighbours);
             const GoodsRow row = ReadGoodsRow(formats, edges);
             const bool isBetter = row.text.size() + row.addOn.size() > best.text.size() + best.addOn.size();
             if (!isBetter || !picture.IsInQuad(row.first, row.last)) continue;
@@ -360,8 +381,9 @@ GoodsRow ReadBackwards(uint64_t formats, const Edges& edges) {
 }
 
 GoodsRow ReadEitherWay(const RowPicture& picture, int y, uint64_t formats) {
+    const std::vector<int> extremes = picture.FindExtremes(y);
     for (size_t neighbours : {2, 8}) {
-        const Edges edges = picture.FindEdges(y, neighbours);
+        const Edges edges = picture.FindEdges(y, extremes, neighbours);
         for (const auto read : {ReadForwards, ReadBackwards}) {
             const GoodsRow row = read(formats, edges);
             if (!row.text.empty() && picture.IsInQuad(row.first, row.last)) return row;

@@ -80,9 +80,25 @@ void SmoothCountProfile(const int* input, int* output, int count, int radius, fl
 bool LVXOnedDecoderBase::DetectNoisyRows() {
     std::vector<int> counts;
     for (const OVRef<LVXOnedRowDecoder>& row : mScanRows) counts.push_back(CountElements(*row));
-    const bool isNoisy = AreNoisy(counts, UsualElementLimit(mBarcodeFormat));
+    return NoteNoise(counts);
+}
+
+bool LVXOnedDecoderBase::NoteNoise(const std::vector<int>& elementCounts) {
+    const bool isNoisy = AreNoisy(elementCounts, UsualElementLimit(mBarcodeFormat));
     if (isNoisy) mWidthFlags |= kNoisyRows;
     return isNoisy;
+}
+
+bool LVXOnedDecoderBase::ArePlannedRowsNoisy(int maxRows) {
+    const OVMatrix& image = *mBinaryImage;
+    const int firstX = mAddOnRange ? std::max((*mAddOnRange)[0], 0) : 0;
+    const int lastX = std::min(mAddOnRange ? (*mAddOnRange)[1] : image.GetCols() - 1, image.GetCols() - 1);
+    std::vector<int> counts;
+    for (int row : mPlannedRows) {
+        if (maxRows > 0 && static_cast<int>(counts.size()) >= maxRows) break;
+        counts.push_back(lastX < firstX ? 0 : CountElements(image.ptr(row), firstX, lastX));
+    }
+    return NoteNoise(counts);
 }
 
 // Closes the gaps that specks tear into bars. How strongly is tried on a band of a module's height; the image itself is
@@ -95,7 +111,7 @@ void LVXOnedDecoderBase::CleanRowsByMorphology(bool reversed, int maxRows) {
     const int bandRows = !(moduleSize > 0) ? rows : static_cast<int>(std::min<float>(1.125f * moduleSize, rows));
     OVRef<OVMatrix> band =
         MakeOVRefOfObject<OVMatrix>(*whole, OVRect_<int>(0, (rows - bandRows) / 2, whole->GetCols(), bandRows));
-    if (band->empty()) return;
+    if (band->empty()) return BuildScanRowDecoders(reversed, maxRows);
 
     const int firstX = mAddOnRange ? std::max((*mAddOnRange)[0], 0) : 0;
     const int lastX = std::min(mAddOnRange ? (*mAddOnRange)[1] : band->GetCols() - 1, band->GetCols() - 1);

@@ -81,7 +81,7 @@ void LVXOnedDecoderBase::SeedUnitSequence() {
 
 OnedUnit& LVXOnedDecoderBase::NewUnit(int& index) {
     index = static_cast<int>(mUnits.size());
-    OnedUnit& unit = mUnits.emplace_back();
+    OnedUnit& unit = mUnits.Add();
     unit.mIndex = index;
     return unit;
 }

@@ -11,6 +11,7 @@
 #include "oned/format_families.h"
 #include "oned/oned_decoder_base.h"
 #include "oned/unit_list.h"
+#include "platform/imaging/row_runs.h"
 
 namespace orvane::lvx {
 namespace {
@@ -38,6 +39,8 @@ int ExpectedRuns(const OVMatrix& image, float moduleSize) {
 std::vector<SegmentInfo> ProbeRuns(const OVMatrix* image, const OV_LineSegment& line, int neighbourTolerance,
                                    float moduleSize) {
     if (!image || image->empty()) return {};
+    const OVPoint_<int> start = line.GetStartPoint(), end = line.GetEndPoint();
+    if (start.y == end.y && neighbourTolerance == 0) return CutRow(*image, start.y, start.x, end.x);
     OV_BinaryImageProbeLine::ParameterObject parameters(image, line);
     parameters.s2 = neighbourTolerance;
     parameters.s5 = ExpectedRuns(*image, moduleSize);
@@ -140,8 +143,7 @@ void LVXOnedRowDecoder::CoverWithGap(int first, int last) {
 }
 
 bool LVXOnedRowDecoder::InsertUnit(LVXOnedDecoderBase* decoder, int unitIndex) {
-    // Copies: a new gap may move the units.
-    const OnedUnit unit = decoder->mUnits[unitIndex];
+    const OnedUnit& unit = decoder->mUnits[unitIndex];
     const auto unitAt = [decoder](int index) -> OnedUnit& { return decoder->mUnits[index]; };
     if (mUnitList.empty() || (IsStart(unit) && IsStart(unitAt(mUnitList.front()))) ||
         (IsStop(unit) && IsStop(unitAt(mUnitList.back())))) {
@@ -152,7 +154,7 @@ bool LVXOnedRowDecoder::InsertUnit(LVXOnedDecoderBase* decoder, int unitIndex) {
     });
     if (place == mUnitList.end()) return false;
 
-    const OnedUnit target = unitAt(*place);
+    OnedUnit& target = unitAt(*place);
     if (target.mKind != OUK_GAP) {
         const auto hasSameRange = [&unit](const OnedUnit& other) {
             return other.mFirstElement == unit.mFirstElement && other.mLastElement == unit.mLastElement;
@@ -172,7 +174,7 @@ bool LVXOnedRowDecoder::InsertUnit(LVXOnedDecoderBase* decoder, int unitIndex) {
             return true;
         }
         if (target.mKind == unit.mKind) {
-            if (target.mScore != 0) unitAt(*place).mScore = unit.mScore;
+            if (target.mScore != 0) target.mScore = unit.mScore;
             return false;
         }
     }

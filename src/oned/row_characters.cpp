@@ -11,7 +11,7 @@ namespace orvane::lvx {
 void LVXOnedRowDecoder::DecodeGaps() {
     const std::vector<int> listed = mUnitList;
     for (int index : listed) {
-        const OnedUnit gap = mDecoder->mUnits[index];
+        const OnedUnit& gap = mDecoder->mUnits[index];
         if (gap.mKind != OUK_GAP) continue;
         const bool isBehindGuard = (mFormat & kEanUpcAFormats) != 0 && mMiddleGuardUnit >= 0 &&
                                    mDecoder->mUnits[mMiddleGuardUnit].mLastElement < gap.mFirstElement;
@@ -79,6 +79,7 @@ bool LVXOnedRowDecoder::MatchMiddleGuard(int first, int last, OnedPattern& guard
     options.measureScale = options.moduleWidth == 0;
     const int spread = (options.relStartSpread + options.relStopSpread) / 2;
     std::vector<int> widths;
+    widths.reserve(last - first + 1);
     for (int i = first; i <= last; ++i) {
         widths.push_back(mElements[i].finerLength + (mElements[i].colour == 0 ? -spread : spread));
     }
@@ -236,7 +237,7 @@ private:
     }
 
     std::vector<int> ReadBeyondGuard(int lastDigit, bool isSecondHalf, int halfDigits) {
-        const OnedUnit digit = mUnits[lastDigit];
+        const OnedUnit& digit = mUnits[lastDigit];
         const int guardFirst = mIsForward ? digit.mLastElement + 1 : digit.mFirstElement - kMiddleGuardElements;
         const int guardLast = guardFirst + kMiddleGuardElements - 1;
         if (guardFirst <= mFirst || guardLast >= mLast) return {};

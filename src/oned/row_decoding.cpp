@@ -48,6 +48,7 @@ public:
         std::vector<int>& units = atStart || mOtherUnits.empty() ? mUnits : mOtherUnits;
         Range region = GetRegion(atStart);
         if (mDecoder.mNoStartStop && !FindCharacterRegion(atStart, region)) return -1;
+        const int unitsBefore = static_cast<int>(mDecoder.mUnits.size());
         if (atStart || mOtherUnits.empty()) {
             units.clear();
             OnedFragmentParams params;
@@ -59,10 +60,22 @@ public:
         std::erase_if(units, [&](int unit) {
             return !IsWhereExpected(mDecoder.mUnits[unit], atStart) || IsCrowded(mDecoder.mUnits[unit], atStart);
         });
-        return ChooseEnd(units, atStart);
+        const int end = ChooseEnd(units, atStart);
+        return mOtherUnits.empty() ? KeepAlone(end, unitsBefore) : end;
     }
 
 private:
+    // A row of many bars has a guard everywhere. The units that weren't chosen leave their places to others.
+    int KeepAlone(int unit, int place) {
+        OnedUnits& units = mDecoder.mUnits;
+        if (unit > place) {
+            units[place] = units[unit];
+            units[place].mIndex = place;
+        }
+        units.KeepFirst(unit < 0 ? place : place + 1);
+        return unit < 0 ? -1 : place;
+    }
+
     Range& GetRegion(bool atStart) { return atStart ? mStartRegion : mStopRegion; }
     int ScoreOf(int unit) const { return mDecoder.mUnits[unit].mCandidates[0].mScore; }
 
@@ -121,11 +134,12 @@ private:
         if (!(mOptions.format & kWithQuietZone) || mOptions.edgeMode || beyond < 2) return false;
 
         const SegmentInfo& neighbour = elements[atStart ? unit.mFirstElement - 1 : unit.mLastElement + 1];
-        const int free = atStart ? mRow.CountPixels(0, unit.mFirstElement - 1)
-                                 : mRow.CountPixels(unit.mLastElement + 1, static_cast<int>(elements.size()) - 1);
         const float meanSample = mDecoder.GetAverageWidthSample(-1);
         const float quietZone = GetQuietZone(unit, meanSample);
-        if (free <= quietZone || quietZone <= neighbour.length) return false;
+        if (quietZone <= neighbour.length) return false;
+        const int free = atStart ? mRow.CountPixels(0, unit.mFirstElement - 1)
+                                 : mRow.CountPixels(unit.mLastElement + 1, static_cast<int>(elements.size()) - 1);
+        if (free <= quietZone) return false;
         const LVX_CodeArea* area = mDecoder.GetCodeArea();
         if (!area) return true;
         const OVPoint_<int> farEnd =
@@ -270,7 +284,7 @@ void LVXOnedRowDecoder::CompleteExpandedEnds(OnedMatchOptions& options) {
     constexpr float kLeastModuleShare = 0.75f, kLargestModuleShare = 1.35f;
     if (!(mFormat & kExpandedFormats) || (mStartUnit < 0) == (mStopUnit < 0)) return;
     const bool atStart = mStartUnit < 0;  // what is missing
-    const OnedUnit known = mDecoder->mUnits[atStart ? mStopUnit : mStartUnit];
+    const OnedUnit& known = mDecoder->mUnits[atStart ? mStopUnit : mStartUnit];
     const int knownModule = known.mCandidates[0].mAuxFlags;
     const int step = atStart ? -kFinderDistance : kFinderDistance;
     int found = -1;

@@ -119,7 +119,8 @@ TEST_F(EdgeRow, MisplacedModuleLeavesTheCharacterAmongTheCandidates) {
         BuildWithEdges(BF_CODE_128, Join({startB, a, b, a, stop}), 15, reversed);
         ReadValues(6, 23, reversed);
         bool isFound = false;
-        for (const OnedUnit& unit : decoder.mUnits) {
+        for (size_t index = 0; index < decoder.mUnits.size(); ++index) {
+            const OnedUnit& unit = decoder.mUnits[index];
             if (unit.mFirstElement != 12 || unit.mLastElement != 17) continue;
             for (int i = 0; i < CountCandidates(unit); ++i) isFound |= GetCandidate(unit, i)->mSymbolValue == 34;
         }

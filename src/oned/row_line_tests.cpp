@@ -13,8 +13,18 @@ bool LVXOnedDecoderBase::IsLineMostlyBar(OVPoint_<int> a, OVPoint_<int> b, bool 
     constexpr float kLargestSpaceShare = 0.1f;
     const OVMatrix& image = *mBinaryImage;
     const int length = std::max(std::abs(b.x - a.x), std::abs(b.y - a.y)) + 1;
-    const float mostSpaces = kLargestSpaceShare * float(length);
+    const int mostSpaces = static_cast<int>(kLargestSpaceShare * float(length));
     int spaces = 0;
+    // Most lines lie inside the image, where no pixel needs a check of its own.
+    if (!skipEdgePixels && image.isValidPoint(a) && image.isValidPoint(b)) {
+        const uint8_t* const pixels = image.ptr(0);
+        const ptrdiff_t step = image.GetStep();
+        WalkPixels(a, b, true, [&](int x, int y) {
+            spaces += pixels[y * step + x] != 255;
+            return spaces <= mostSpaces;
+        });
+        return spaces <= mostSpaces;
+    }
     int previous = a.x;  // column
     WalkPixels(a, b, true, [&](int x, int y) {
         // A bar of a pixel or two wanders beside the line without being interrupted.
@@ -26,9 +36,9 @@ bool LVXOnedDecoderBase::IsLineMostlyBar(OVPoint_<int> a, OVPoint_<int> b, bool 
             IsBarPixel(image, x, y) || (skipEdgePixels && !isFirst && (continues(x - 1) || continues(x + 1)));
         spaces += !isBar;
         previous = x;
-        return float(spaces) <= mostSpaces;
+        return spaces <= mostSpaces;
     });
-    return float(spaces) <= mostSpaces;
+    return spaces <= mostSpaces;
 }
 
 bool LVXOnedDecoderBase::HasVerticalRowPair(const RowGroup& a, const RowGroup& b, int endIndex) const {

@@ -59,8 +59,11 @@ bool IsSlightlyTilted(LVX_CodeArea& area) {
 void LVXOnedDecoderBase::PrepareScanRows(bool reverse, bool keepRows) {
     const int planned = static_cast<int>(mPlannedRows.size());
     const int rows = std::max(static_cast<int>(planned * mScoreFactor), std::min(planned, 1));
-    BuildScanRowDecoders(reverse, rows);
-    if (DetectNoisyRows()) CleanRowsByMorphology(reverse, rows);
+    if (ArePlannedRowsNoisy(rows)) {
+        CleanRowsByMorphology(reverse, rows);
+    } else {
+        BuildScanRowDecoders(reverse, rows);
+    }
 
     unsigned flags = 0;
     MeasureWidthSamples(true, &flags, false, nullptr, false);

@@ -186,7 +186,7 @@ bool RetryRows(LVXOnedDecoderBase& decoder, OnedPositionRecord& end) {
 bool FindGuardBesideEnd(LVXOnedDecoderBase& decoder, LVXOnedRowDecoder& row, int tag) {
     const int endUnit = row.mEndUnits[tag];
     if (endUnit < 0) return false;
-    const OnedUnit unit = decoder.mUnits[endUnit];
+    const OnedUnit& unit = decoder.mUnits[endUnit];
     const int first = tag == 0 ? unit.mLastElement + 1 : unit.mFirstElement - kMiddleGuardElements;
     const int last = first + kMiddleGuardElements - 1;
     row.RescaleBesideEnd(kMiddleGuardElements, tag);

@@ -15,13 +15,14 @@ int AddGap(LVXOnedDecoderBase& decoder, int first, int last) {
 }
 
 void SplitListedUnit(LVXOnedDecoderBase& decoder, std::vector<int>& list, int position, int unitIndex) {
-    const OnedUnit unit = decoder.mUnits[unitIndex];  // a copy: a new gap may move the units
+    const OnedUnit& unit = decoder.mUnits[unitIndex];
     const bool isStart = (unit.mKind & OUK_START) != 0, isStop = (unit.mKind & OUK_STOP) != 0;
     const int targetIndex = list[position];
     const int targetFirst = decoder.mUnits[targetIndex].mFirstElement;
     const int targetLast = decoder.mUnits[targetIndex].mLastElement;
 
     std::vector<int> parts;
+    parts.reserve(list.size() + 2);
     if (!isStart) {
         parts.assign(list.begin(), list.begin() + position);
         if (targetFirst < unit.mFirstElement) {

@@ -126,6 +126,7 @@ TEST(NoisyRows, SpecksAreClosedInTheWholeImage) {
     LVXOnedDecoderBase& decoder = *prepared.decoder;
     decoder.BuildScanRowDecoders(false, 0);
     ASSERT_TRUE(decoder.DetectNoisyRows());
+    EXPECT_TRUE(decoder.ArePlannedRowsNoisy(0));
     decoder.CleanRowsByMorphology(false, 0);
     EXPECT_FALSE(decoder.DetectNoisyRows());
     EXPECT_EQ(decoder.mBinaryImage->GetRows(), prepared.picture.image.rows);

@@ -267,8 +267,8 @@ std::vector<DrawnSymbol> DrawSymbols(const Family& family, int count, std::mt199
 }
 
 TEST(SlowBoundDetection, RatesByFamilyAndSize) {
-    constexpr int kSymbols = 12;       // of each family, with different texts
-    constexpr int kLeastFitting = 85;  // the smallest modules leave no room for a pixel of error
+    constexpr int kSymbols = 12;  // of each family, with different texts
+    constexpr int kLeast = 95, kLeastOfSmallModules = 90;
     std::mt19937 random(TestSeed(11));
     std::printf(
         "%% of zones fitted to a module / accepted, for true, shifted, shrunk, grown, tilted and short zones\n");
@@ -284,10 +284,12 @@ TEST(SlowBoundDetection, RatesByFamilyAndSize) {
                 std::printf("  %3d/%-3d", rates.GetFitting(), rates.GetAccepted());
                 all.zones += rates.zones;
                 all.fitting += rates.fitting;
+                all.accepted += rates.accepted;
             }
             std::printf("\n");
-            if (modulePixels < 2) continue;
-            EXPECT_GE(all.GetFitting(), kLeastFitting) << family.name << ", " << modulePixels;
+            const int least = modulePixels < 2 ? kLeastOfSmallModules : kLeast;
+            EXPECT_GE(all.GetFitting(), least) << family.name << ", " << modulePixels;
+            EXPECT_GE(all.GetAccepted(), least) << family.name << ", " << modulePixels;
         }
     }
 }

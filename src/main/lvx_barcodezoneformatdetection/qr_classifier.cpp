@@ -48,6 +48,15 @@ bool HasSeparator(const OVMatrix* image, const QRFinderEntry& finder) {
     return isLightBeside(corners[(inner + 1) & 3]) && isLightBeside(corners[(inner + 3) & 3]);
 }
 
+// Micro QR codes have 11 to 17 modules on each side.
+bool FitsMicroQR(const OV_Quad& zone, const FinderPatternRecord& finder) {
+    constexpr float kFewestModules = 10, kMostModules = 18;
+    return std::all_of(zone.GetEdges().begin(), zone.GetEdges().end(), [&](const OV_LineSegmentEnhanced& edge) {
+        const float modules = edge.GetRealLength() / finder.moduleSize;
+        return modules > kFewestModules && modules < kMostModules;
+    });
+}
+
 }  // namespace
 
 QRCodeClassifier::QRCodeClassifier(const OVMatrix* image, const LVX_CodeArea& codeArea,
@@ -86,20 +95,42 @@ void QRCodeClassifier::TakeOverRecords(const LVX_CodeArea& codeArea) {
 }
 
 void QRCodeClassifier::ComputeFeatures() {
-    if (mStructure.CountFinders() < 3) SearchMissingFinders();
+    if (mStructure.CountFinders() < 3) {
+        SearchMissingFinders();
+        if (workArea.formats.HasAnyFormat(BFG_MICRO_QR) && !HasSeparatedFinder()) SearchMicroQRFinder();
+    }
     ProbeTimingPatterns(image, mStructure);
     mHasEvidence = FindEvidence() && HasSquareFinders();
 }
 
 void QRCodeClassifier::SearchMissingFinders() {
+    constexpr float kReach = 0.4f;
     for (int corner = 0; corner < 4; ++corner) {
         QRFinderEntry& finder = mStructure.finders[corner];
         if (finder.IsPresent()) continue;
         FinderPatternRecord record;
-        if (QRCornerSearchRegion(image, OV_Quad(workArea, corner)).SearchFinder(record)) {
+        if (QRCornerSearchRegion(image, OV_Quad(workArea, corner)).SearchFinder(record, kReach)) {
             finder = {QREvidenceSource::kSearch, record};
         }
     }
+}
+
+// The only pattern of such a code takes up to two thirds of a side.
+void QRCodeClassifier::SearchMicroQRFinder() {
+    constexpr float kReach = 0.7f;
+    for (int corner = 0; corner < 4; ++corner) {
+        QRFinderEntry finder{QREvidenceSource::kSearch, {}};
+        if (!QRCornerSearchRegion(image, OV_Quad(workArea, corner)).SearchFinder(finder.record, kReach)) continue;
+        if (!FitsMicroQR(workArea, finder.record) || !HasSeparator(image, finder)) continue;
+        mStructure = QRStructure();
+        mStructure.finders[corner] = finder;
+        return;
+    }
+}
+
+bool QRCodeClassifier::HasSeparatedFinder() const {
+    return std::any_of(std::begin(mStructure.finders), std::end(mStructure.finders),
+                       [this](const auto& finder) { return finder.IsPresent() && HasSeparator(image, finder); });
 }
 
 bool QRCodeClassifier::FindEvidence() { return FindThreeFinders() || FindFindersAndTimings() || FindWeightedChain(); }
@@ -206,11 +237,7 @@ bool QRCodeClassifier::UpdateCodeArea(LVX_CodeArea& codeArea) {
     BarcodeFormatContainer& formats = codeArea.formats;
     const int finderCount = mStructure.CountFinders();
     const bool hasThreeFinders = mHasEvidence && CountFindersFrom(mMissingCorner + 1) == 3;
-    const bool isDataMatrix = (formats.groups & formats.confirmedGroups & BFG_DATAMATRIX) && !hasThreeFinders &&
-                              std::none_of(std::begin(mStructure.finders), std::end(mStructure.finders),
-                                           [this](const QRFinderEntry& finder) {
-                                               return finder.IsPresent() && HasSeparator(image, finder);
-                                           });
+    const bool isDataMatrix = (formats.groups & formats.confirmedGroups & BFG_DATAMATRIX) && !HasSeparatedFinder();
     if (finderCount < 1 || isDataMatrix) {
         formats.RemoveFormats(BFG_QR | BFG_MICRO_QR);
         return false;

@@ -17,6 +17,8 @@ public:
 private:
     void TakeOverRecords(const LVX_CodeArea& codeArea);
     void SearchMissingFinders();
+    void SearchMicroQRFinder();
+    bool HasSeparatedFinder() const;
     bool FindEvidence();
     bool FindThreeFinders();
     bool FindFindersAndTimings();

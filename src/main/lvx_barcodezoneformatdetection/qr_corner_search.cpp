@@ -31,21 +31,22 @@ QRCornerSearchRegion::QRCornerSearchRegion(const OVMatrix* image, const OV_Quad&
     std::tie(mShortHeight, mLongHeight) = std::minmax({edges[1].GetPixelLength(), edges[3].GetPixelLength()});
 }
 
-bool QRCornerSearchRegion::SearchFinder(FinderPatternRecord& record) {
-    ProbeAcross();
+bool QRCornerSearchRegion::SearchFinder(FinderPatternRecord& record, float reach) {
+    ProbeAcross(reach);
     std::vector<Cluster> clusters = ClusterHits();
     return std::any_of(clusters.begin(), clusters.end(), [&](Cluster& cluster) { return Verify(cluster, record); });
 }
 
-void QRCornerSearchRegion::ProbeAcross() {
-    constexpr int kStep = 3, kUsualLines = 5, kProbedPart = 4000;
+void QRCornerSearchRegion::ProbeAcross(float reach) {
+    constexpr int kStep = 3, kUsualLines = 5;
+    const int probedPart = MathUtils::truncate(reach * kWholeLine);
     constexpr int kPixelsBefore = 10;
     int mostLines = kUsualLines, widestInk = 0;
     bool isFound = false;
-    for (int depth = 1; depth < 0.4 * mLongHeight && static_cast<int>(mLines.size()) <= mostLines; depth += kStep) {
+    for (int depth = 1; depth < reach * mLongHeight && static_cast<int>(mLines.size()) <= mostLines; depth += kStep) {
         const OV_LineSegmentEnhanced line = mQuad.GetTranslatedEdge(0, QED_INWARD, depth);
         const bool hasHit =
-            ProbeLine(line, true, true, -kPixelsBefore * kWholeLine / line.GetPixelLength(), kProbedPart);
+            ProbeLine(line, true, true, -kPixelsBefore * kWholeLine / line.GetPixelLength(), probedPart);
         if (hasHit && !(2 * mHits.back().width < widestInk && CrossesSteps(mLines.back()))) {
             // Lines through the pattern's centre part are enough.
             mostLines = std::min(mostLines, MathUtils::round(1.2f * mHits.back().width / kStep));

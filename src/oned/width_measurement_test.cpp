@@ -113,6 +113,27 @@ TEST(WidthSamples, IndustrialCodesAreMeasuredByTheirBars) {
     }
 }
 
+// Modules of 3.3 pixels are 3 or 4 pixels wide.
+TEST(WidthSamples, SpacesAreRegularWhenOnlyWholePixelsDiffer) {
+    struct Case {
+        std::vector<int> spaces;
+        int regular;
+    };
+    for (const Case& c : {Case{{3, 3, 4, 4, 4}, 1}, Case{{3, 6, 6, 9, 9}, 0}}) {
+        std::vector<int> widths;
+        for (int i = 0; i < 25; ++i) widths.insert(widths.end(), {i % 3 ? 3 : 10, c.spaces[i % c.spaces.size()]});
+        widths.push_back(3);
+        LVXOnedDecoderBase decoder;
+        decoder.mBarcodeFormat = BF_INDUSTRIAL_25;
+        for (int row = 0; row < 3; ++row) {
+            decoder.mScanRows.push_back(MakeRowDecoderFromWidths(&decoder, widths, false));
+        }
+        int regular = -1;
+        decoder.MeasureWidthSamples(false, nullptr, true, &regular, false);
+        EXPECT_EQ(regular, c.regular) << c.spaces[1];
+    }
+}
+
 TEST(NoisyRows, SpecksAreClosedInTheWholeImage) {
     testing::Look look = Large();
     look.modulePixels = 8;

@@ -180,7 +180,8 @@ unsigned MeasureWhatDiffers(LVXOnedDecoderBase& decoder, const QuarterWidths& wi
 bool AreSpacesRegular(LVXOnedDecoderBase& decoder, const std::vector<int>& spaces) {
     float narrow = decoder.GetAverageWidthSample(-1);
     EstimateWidthByPercentile(decoder, spaces, {30, false, true, -1}, false, narrow);
-    const auto isNarrow = [narrow](int width) { return width >= 0.75f * narrow && width <= 1.25f * narrow; };
+    const float tolerance = std::max(0.25f * narrow, 1.0f);  // widths are whole pixels
+    const auto isNarrow = [&](int width) { return std::abs(width - narrow) <= tolerance; };
     const float leastShare = 0.6f * std::clamp(0.2f * narrow + 0.2f, 0.2f, 1.0f);
     const auto regular = std::count_if(spaces.begin(), spaces.end(), isNarrow);
     return !spaces.empty() && static_cast<float>(regular) / spaces.size() >= leastShare;

@@ -97,7 +97,11 @@ private:
     Reached ReadFrom(const OnedPositionRecord& end, bool isFinderNext) {
         if (end.unit < 0 || end.tag < 0) return {};
         const int state = mRow.mEndStates[end.tag];
-        if (state != kSettledEnd) return {state, mDecoder.mBarcodeFormat == BF_ITF && state >= 0 ? state + 1 : -1};
+        // A late search for the row's start or stop leaves that pattern there: the character beyond it is still unread.
+        const bool isEndPattern = state >= 0 && (mDecoder.mUnits[state].mKind & (OUK_START | OUK_STOP));
+        if (state != kSettledEnd && !isEndPattern) {
+            return {state, mDecoder.mBarcodeFormat == BF_ITF && state >= 0 ? state + 1 : -1};
+        }
         int elements = CountElements(isFinderNext);
         mRow.RescaleBesideEnd(elements, end.tag);
         if (mDecoder.mBarcodeFormat & kTelepenFormats) elements = CountTelepenElements(end);

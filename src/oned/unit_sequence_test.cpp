@@ -201,6 +201,19 @@ TEST_F(UnitRows, EndsOfTheSequenceAreFoundOnNewRows) {
     }
 }
 
+TEST_F(UnitRows, StopFoundLateIsNotReadAsACharacter) {
+    Build(BF_CODE_39, 2);
+    std::vector<int> characters;
+    for (int i = 0; i < 2; ++i) {
+        LVXOnedRowDecoder& row = *decoder.mRows[i];
+        characters.push_back(AddToRow(i, {OUK_CHARACTER, 82, 90, 90}, 5));
+        row.mStopUnit = row.mEndUnits[3] = row.mEndStates[3] = AddToRow(i, {OUK_STOP, 91, 99, 30});
+    }
+    OnedPositionRecord start, stop{AddUnit(decoder, {OUK_STOP, 9100, 9999, 90}), 0, -1, 3};
+    decoder.DecodeBetweenAnchors(start, stop);
+    for (int unit : characters) EXPECT_TRUE(decoder.mUnits[unit].mConfirmed);
+}
+
 TEST_F(UnitRows, LinkedElementsTakeTheFineSpanOfTheConfirmedUnit) {
     struct Case {
         int mode;

@@ -125,6 +125,18 @@ void ExpectDataMatrixSizes(const std::vector<int>& versions) {
 
 TEST(MatrixReading, LongDataMatrixCodes) { ExpectDataMatrixSizes({30, 31, 34, 36, 37, 38, 48}); }
 
+// At these angles light modules at the ends round the short sides off.
+TEST(MatrixReading, ShortSidesOfTheNarrowestDataMatrix) {
+    std::mt19937 random(TestSeed(6));
+    Json::Value options;
+    options.append("DMS_ALL");
+    PageReader reader(MakeSettings("DataMatrixSizeOptions", options));
+    for (const auto& [text, degrees] : {std::pair{"GEI", 40.38}, {"HRK", 84.05}, {"LCL", 98.62}, {"EDS", 237.88}}) {
+        const DrawnSymbol symbol = DrawSymbol({"71", text, {"--vers=36"}});
+        EXPECT_EQ(ReadOnly(reader, MakePicture(symbol, {.degrees = degrees}, random).image), text) << degrees;
+    }
+}
+
 TEST(SlowMatrixReading, DataMatrixOfEverySize) {
     std::vector<int> versions;
     for (int version = 1; version <= 48; ++version) versions.push_back(version);

@@ -112,6 +112,28 @@ TEST(PageReading, QRCodesAsCamerasShowThem) {
     EXPECT_EQ(MeasureRate(reader, "MICRO_QR", PickMicroQR, kEverything, kCount, random).read, kCount);
 }
 
+// The padding of a nearly empty symbol repeats itself, and single dark modules of it pass for alignment patterns.
+TEST(PageReading, QRCodesWithDotsLikeAlignmentPatterns) {
+    struct Case {
+        const char *version, *level, *text;
+    };
+    constexpr int kPictures = 5;
+    constexpr Condition kSlightlyTilted{"", 3, 5, 0.02, 0.2, 0.2, 3};
+    std::mt19937 random(TestSeed(1));
+    PageReader reader(1);
+    for (const Case& c : {Case{"29", "4", "O"}, {"35", "2", "9"}, {"36", "3", "fB7"}}) {
+        const DrawnSymbol symbol =
+            DrawSymbol({"58", c.text, {std::string("--vers=") + c.version, std::string("--secure=") + c.level}});
+        int read = 0;
+        for (int i = 0; i < kPictures; ++i) {
+            const SymbolPicture picture = MakePicture(symbol, PickLook(kSlightlyTilted, random), random);
+            const std::vector<ReadCode> codes = reader.Read(picture.image);
+            read += codes.size() == 1 && codes[0].text == c.text;
+        }
+        EXPECT_EQ(read, kPictures) << "version " << c.version;
+    }
+}
+
 // With one localization mode, and one deblur mode or the built-in ones.
 std::string MakeSettingsOfOneMode(const char* localizationMode, const char* deblurMode = nullptr) {
     Json::Value settings;

@@ -184,7 +184,7 @@ RealPoint StraightSide::Direction() const {
 
 std::vector<StraightSide> FindStraightSides(ContourPoints outline, const std::vector<int32_t>& hull,
                                             double leastShareOfLongest) {
-    constexpr double kLeastLength = 6;
+    constexpr double kLeastLength = 6, kPixelSteps = 1.5, kBendOfPerimeter = 0.004, kBendOfWidth = 0.1;
     std::vector<StraightSide> sides;
     if (hull.size() < 3) return sides;
 
@@ -192,7 +192,10 @@ std::vector<StraightSide> FindStraightSides(ContourPoints outline, const std::ve
     std::vector<cv::Point> corners, polygon;
     corners.reserve(hull.size());
     for (int32_t corner : hull) corners.emplace_back(outline[corner].x, outline[corner].y);
-    cv::approxPolyDP(corners, polygon, std::max(1.5, 0.004 * cv::arcLength(corners, true)), true);
+    double tolerance = kBendOfPerimeter * cv::arcLength(corners, true);
+    // What is little for the long sides of a narrow blob would cut off much of its short ones.
+    if (tolerance > kPixelSteps) tolerance = std::min(tolerance, kBendOfWidth * FindLeastBox(outline, hull).width);
+    cv::approxPolyDP(corners, polygon, std::max(kPixelSteps, tolerance), true);
     std::vector<int32_t> places;  // the polygon's corners are some of the hull's, in a cyclic order
     for (const cv::Point& corner : polygon) {
         places.push_back(hull[std::find(corners.begin(), corners.end(), corner) - corners.begin()]);

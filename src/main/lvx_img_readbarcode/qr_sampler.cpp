@@ -272,7 +272,8 @@ void QRSampling::addCandidates(int centreSet, int dimension) {
         if (limit == CentreLimit::kUnset && alignment && !SameCentre(alignment->centers[0], alignment->centers[1])) {
             addCandidate(centreSet, 1, *version, dimensions[k]);
         }
-        if (centreSet == 0 && !alignment) addCandidate(centreSet, kByLocatedCorner, *version, dimensions[k]);
+        // Modules of the data may have passed for the alignment pattern.
+        if (centreSet == 0) addCandidate(centreSet, kByLocatedCorner, *version, dimensions[k]);
     }
 }
 

@@ -5,8 +5,8 @@
 #include <sstream>
 #include <stdexcept>
 
-#include "main/lvx_main/entry/barcode_result.h"
 #include "main/lvx_main/entry/module_exports.h"
+#include "main/lvx_main/entry/public/barcode_result.h"
 #include "platform/base/errorcodes.h"
 #include "platform/host/default_template.h"
 #include "platform/imaging/ov_matrix_cv.h"

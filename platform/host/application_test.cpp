@@ -1,9 +1,9 @@
 #include <gtest/gtest.h>
 
-#include "main/lvx_main/entry/barcode_elements.h"
-#include "main/lvx_main/entry/barcode_result.h"
 #include "main/lvx_main/entry/legacy_reader.h"
 #include "main/lvx_main/entry/module_exports.h"
+#include "main/lvx_main/entry/public/barcode_elements.h"
+#include "main/lvx_main/entry/public/barcode_result.h"
 #include "platform/base/errorcodes.h"
 
 // What an application does that links to the module: it reaches nothing but what the module exports.

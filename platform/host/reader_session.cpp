@@ -6,7 +6,7 @@
 
 #include <chrono>
 
-#include "main/lvx_main/entry/barcode_result.h"
+#include "main/lvx_main/entry/public/barcode_result.h"
 #include "platform/base/errorcodes.h"
 #include "platform/imaging/img_io_module_loader.h"
 #include "platform/imaging/parameters/mode_list.h"

@@ -2,7 +2,7 @@
 
 #include <string>
 
-#include "main/lvx_main/entry/barcode_result.h"
+#include "main/lvx_main/entry/public/barcode_result.h"
 
 namespace orvane::host {
 

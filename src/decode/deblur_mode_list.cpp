@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstdint>
 
-#include "decode/deblur_model_step.h"
 #include "platform/imaging/sections/section_processor.h"
 #include "settings/barcode_stages.h"
 #include "settings/task_setting.h"

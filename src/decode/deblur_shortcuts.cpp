@@ -4,12 +4,12 @@
 #include <utility>
 
 #include "decode/deblur_mode_loop.h"
-#include "decode/decode_stage_helpers.h"
 #include "decode/decode_unit.h"
 #include "decode/direct_attempts.h"
 #include "decode/run_width_decoding.h"
 #include "oned/direct_scan_decoders.h"
 #include "oned/multi_state_entry.h"
+#include "pipeline/decode_stage_helpers.h"
 #include "pipeline/decoded_barcode.h"
 #include "platform/base/ovlog.h"
 #include "settings/mode_values.h"

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <mutex>
 
-#include "decode/decode_stage_helpers.h"
 #include "decode/unit_decoding.h"
+#include "pipeline/decode_stage_helpers.h"
 #include "platform/base/mathutils.h"
 #include "platform/base/ovlog.h"
 #include "platform/base/ovtimeoutchecker.h"

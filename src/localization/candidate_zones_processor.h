@@ -3,7 +3,7 @@
 #include <cstdint>
 
 #include "localization/barcode_locater_base.h"
-#include "main/lvx_main/entry/barcode_elements.h"
+#include "main/lvx_main/entry/public/barcode_elements.h"
 #include "pipeline/barcode_size_settings.h"
 #include "pipeline/code_area.h"
 #include "pipeline/list_step.h"

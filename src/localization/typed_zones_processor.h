@@ -4,7 +4,7 @@
 
 #include "localization/barcode_locater_base.h"
 #include "localization/candidate_zones_processor.h"
-#include "main/lvx_main/entry/barcode_elements.h"
+#include "main/lvx_main/entry/public/barcode_elements.h"
 #include "pipeline/list_step.h"
 #include "pipeline/localized_barcode_object.h"
 #include "platform/base/ovref.h"

@@ -5,10 +5,10 @@
 #include <cmath>
 #include <cstdlib>
 
-#include "main/lvx_barcodezoneformatdetection/narrow_runs.h"
 #include "oned/end_records.h"
 #include "oned/fine_units.h"
 #include "oned/format_families.h"
+#include "oned/narrow_runs.h"
 #include "oned/oned_decoder_base.h"
 #include "oned/unit_list.h"
 #include "platform/imaging/row_runs.h"

@@ -2,9 +2,9 @@
 #include <cmath>
 #include <cstdlib>
 
-#include "main/lvx_barcodezoneformatdetection/narrow_runs.h"
 #include "oned/element_structure.h"
 #include "oned/end_records.h"
+#include "oned/narrow_runs.h"
 #include "oned/oned_decoder_base.h"
 #include "oned/row_ends.h"
 #include "platform/base/mathutils.h"

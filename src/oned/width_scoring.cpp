@@ -6,9 +6,9 @@
 #include <cstdlib>
 #include <numeric>
 
-#include "localization/run_profile_helpers.h"
 #include "oned/edge_view.h"
 #include "oned/oned_decoder_base.h"
+#include "oned/run_profile_helpers.h"
 #include "platform/base/mathutils.h"
 
 namespace orvane::lvx {

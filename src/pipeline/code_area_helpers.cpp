@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "decode/deblur_model_step.h"
+#include "pipeline/format_groups.h"
 #include "platform/imaging/ov_transform.h"
 #include "settings/barcode_format.h"
 #include "settings/model_wrappers.h"

@@ -5,8 +5,8 @@
 #include <cmath>
 #include <cstdlib>
 
-#include "decode/decode_stage_helpers.h"
 #include "pipeline/decode_formats.h"
+#include "pipeline/decode_stage_helpers.h"
 #include "pipeline/geometry_helpers.h"
 #include "platform/base/mathutils.h"
 #include "platform/imaging/ov_transform.h"

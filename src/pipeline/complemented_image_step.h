@@ -2,7 +2,7 @@
 
 #include <string>
 
-#include "main/lvx_main/entry/barcode_elements.h"
+#include "main/lvx_main/entry/public/barcode_elements.h"
 #include "pipeline/code_area_info.h"
 #include "pipeline/deformation_resisted_image_step.h"
 #include "pipeline/step_unit.h"

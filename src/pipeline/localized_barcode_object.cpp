@@ -1,6 +1,6 @@
 #include "pipeline/localized_barcode_object.h"
 
-#include "main/lvx_main/entry/barcode_elements.h"
+#include "main/lvx_main/entry/public/barcode_elements.h"
 #include "pipeline/code_area_transform.h"
 #include "pipeline/region_comparison.h"
 #include "platform/base/hash.h"

@@ -5,7 +5,7 @@
 
 #include "localization/candidate_zones_processor.h"
 #include "localization/typed_zones_processor.h"
-#include "main/lvx_main/entry/barcode_elements.h"
+#include "main/lvx_main/entry/public/barcode_elements.h"
 #include "pipeline/localization_section_records.h"
 #include "pipeline/step_unit.h"
 #include "platform/base/ovref.h"

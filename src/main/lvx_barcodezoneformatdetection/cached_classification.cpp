@@ -1,5 +1,5 @@
-#include "decode/decode_stage_helpers.h"
 #include "main/lvx_barcodezoneformatdetection/code_area_bound_detector.h"
+#include "pipeline/decode_stage_helpers.h"
 #include "pipeline/function_log.h"
 #include "platform/base/mathutils.h"
 #include "platform/imaging/ov_transform.h"

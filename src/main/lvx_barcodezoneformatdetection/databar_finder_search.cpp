@@ -5,9 +5,9 @@
 #include <iterator>
 #include <numeric>
 
-#include "localization/run_profile_helpers.h"
 #include "main/lvx_barcodezoneformatdetection/bar_probes.h"
 #include "oned/databar_finders.h"
+#include "oned/run_profile_helpers.h"
 #include "platform/base/mathutils.h"
 
 namespace orvane::lvx {

@@ -4,7 +4,7 @@
 #include <iterator>
 #include <map>
 
-#include "localization/locators/segment_index_list.h"
+#include "main/lvx_barcodezoneformatdetection/segment_index_list.h"
 #include "oned/databar_finders.h"
 
 namespace orvane::lvx {

@@ -6,7 +6,7 @@
 #include <cstdlib>
 #include <numeric>
 
-#include "localization/run_profile_helpers.h"
+#include "oned/run_profile_helpers.h"
 #include "platform/base/mathutils.h"
 
 namespace orvane::lvx {
@@ -125,9 +125,8 @@ bool FindTimingBehindGaps(const OV_BinaryImageProbeLine& line, DataMatrixEdgeFin
 
 void ClassifyRuns(const OV_BinaryImageProbeLine& line, int expectedStatus, DataMatrixEdgeFinding& finding) {
     float moduleSteps = 0;
-    finding.status =
-        AnalyzeAlternatingRuns(line.GetSegmentInfoVector(), line.GetFirstSegmentColour() == kInk, line.GetPixelLength(),
-                               moduleSteps, finding.inkPercent, finding.score);
+    finding.status = AnalyzeAlternatingRuns(line.GetSegmentInfoVector(), line.GetFirstSegmentColour() == kInk,
+                                            line.GetPixelLength(), moduleSteps, finding.inkPercent, finding.score);
     if (moduleSteps != 0) finding.moduleSize = moduleSteps * GetStepLength(line);
     const bool isDoubtful = finding.status == DMES_UNDECIDED && expectedStatus == DMES_ALTERNATING;
     if (isDoubtful && FindTimingBehindGaps(line, finding)) finding.status = DMES_ALTERNATING;

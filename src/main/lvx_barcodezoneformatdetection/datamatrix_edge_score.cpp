@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
-#include "localization/run_profile_helpers.h"
 #include "main/lvx_barcodezoneformatdetection/datamatrix_edge_probe.h"
 #include "main/lvx_barcodezoneformatdetection/small_step_adjuster.h"
+#include "oned/run_profile_helpers.h"
 #include "pipeline/geometry_helpers.h"
 #include "platform/base/mathutils.h"
 #include "platform/imaging/probe_line.h"

@@ -4,7 +4,7 @@
 
 #include <opencv2/imgproc.hpp>
 
-#include "main/lvx_barcodezoneformatdetection/narrow_runs.h"
+#include "oned/narrow_runs.h"
 #include "testing/symbol_zone.h"
 
 namespace orvane::lvx {

@@ -5,9 +5,9 @@
 #include <cstdlib>
 #include <vector>
 
-#include "localization/run_profile_helpers.h"
 #include "main/lvx_barcodezoneformatdetection/bound_judge.h"
 #include "main/lvx_barcodezoneformatdetection/code_area_bound_detector.h"
+#include "oned/run_profile_helpers.h"
 #include "pipeline/function_log.h"
 #include "platform/base/mathutils.h"
 #include "platform/imaging/probe_line.h"

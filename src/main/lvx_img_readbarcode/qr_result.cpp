@@ -4,7 +4,7 @@
 #include <string>
 
 #include "main/lvx_img_readbarcode/matrix_result.h"
-#include "main/lvx_main/entry/barcode_details.h"
+#include "main/lvx_main/entry/public/barcode_details.h"
 #include "settings/barcode_format.h"
 
 namespace matrixcore::qrcode {

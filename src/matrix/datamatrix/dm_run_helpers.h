@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "main/lvx_img_readbarcode/result_point.h"
+#include "pipeline/geometry_helpers.h"
 #include "pipeline/pixel_walk.h"
 #include "platform/base/ovlinesegment.h"
 #include "platform/base/ovpoint.h"
@@ -38,15 +39,7 @@ OVRef<matrixcore::ResultPoint> CorrectTopRightRectangular(const OVMatrix& image,
 // Joins specks with their neighbours where that makes about a module. `firstColour` turns when the first run goes.
 void MergeShortRuns(std::vector<int>& runs, int maxShortRun, float moduleSize, uint8_t* firstColour);
 
-enum SegmentIntersection : int {
-    SI_ON_FIRST = 0,
-    SI_ON_SECOND = 1,
-    SI_ON_BOTH = 2,
-    SI_ON_NEITHER = 3,
-    SI_PARALLEL = 4,
-    SI_SAME_LINE = 5,
-};
-// Where the lines through both segments cross; `out` stays as it was when they don't.
+// Where the lines through both segments cross, as SegmentIntersection; `out` stays as it was when they don't.
 int ClassifySegmentIntersection(const OV_LineSegmentEnhanced& first, const OV_LineSegmentEnhanced& second,
                                 OVPoint_<float>& out);
 

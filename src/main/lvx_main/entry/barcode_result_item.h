@@ -1,7 +1,7 @@
 #pragma once
 
-#include "main/lvx_main/entry/barcode_elements.h"
-#include "main/lvx_main/entry/barcode_result.h"
+#include "main/lvx_main/entry/public/barcode_elements.h"
+#include "main/lvx_main/entry/public/barcode_result.h"
 #include "pipeline/decoded_barcode.h"
 #include "platform/imaging/results/captured_result.h"
 

@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "main/lvx_main/entry/barcode_result.h"
+#include "main/lvx_main/entry/public/barcode_result.h"
 #include "platform/base/ovref.h"
 #include "platform/imaging/results/captured_result.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "main/lvx_main/entry/export_macro.h"
+#include "main/lvx_main/entry/public/export_macro.h"
 #include "main/lvx_main/entry/text_result.h"
 #include "platform/imaging/image_data.h"
 

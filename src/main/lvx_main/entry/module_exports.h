@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "main/lvx_main/entry/export_macro.h"
+#include "main/lvx_main/entry/public/export_macro.h"
 #include "platform/imaging/graph/reference_filter.h"
 #include "platform/imaging/regions/region_object.h"
 #include "platform/imaging/results/captured_result.h"

@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <memory>
 
-#include "main/lvx_main/entry/barcode_details.h"
+#include "main/lvx_main/entry/public/barcode_details.h"
 
 // What the reader class hands to applications. Each record owns all that it points to, except the format names.
 namespace orvane::lvx {

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "main/lvx_main/entry/barcode_elements.h"
+#include "main/lvx_main/entry/public/barcode_elements.h"
 #include "platform/base/ovlog.h"
 #include "platform/base/ovsemaphore.h"
 #include "platform/imaging/regions/region_object.h"

@@ -1,4 +1,4 @@
-#include "main/lvx_main/entry/barcode_details.h"
+#include "main/lvx_main/entry/public/barcode_details.h"
 
 #include <gtest/gtest.h>
 

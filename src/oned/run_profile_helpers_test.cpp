@@ -1,4 +1,4 @@
-#include "localization/run_profile_helpers.h"
+#include "oned/run_profile_helpers.h"
 
 #include <gtest/gtest.h>
 

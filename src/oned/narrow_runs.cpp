@@ -1,4 +1,4 @@
-#include "main/lvx_barcodezoneformatdetection/narrow_runs.h"
+#include "oned/narrow_runs.h"
 
 namespace orvane::lvx {
 namespace {

@@ -1,4 +1,4 @@
-#include "decode/decode_stage_helpers.h"
+#include "pipeline/decode_stage_helpers.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "localization/locators/segment_index_list.h"
+#include "main/lvx_barcodezoneformatdetection/segment_index_list.h"
 
 #include <algorithm>
 

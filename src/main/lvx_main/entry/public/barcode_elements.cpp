@@ -1,4 +1,4 @@
-#include "main/lvx_main/entry/barcode_elements.h"
+#include "main/lvx_main/entry/public/barcode_elements.h"
 
 #include <utility>
 

@@ -114,8 +114,8 @@ bool FinderBlockSearch::HasFinderRuns(const LeastBox& square, const RealPoint& d
     const OV_LineSegment line(RoundToPixel(square.centre.x - half * direction.x, square.centre.y - half * direction.y),
                               RoundToPixel(square.centre.x + half * direction.x, square.centre.y + half * direction.y));
     OV_BinaryImageProbeLine::ParameterObject settings(&mScene.binary, line);
-    settings.s4 = kRuns;
-    settings.s6 = kInk;
+    settings.mostRuns = kRuns;
+    settings.firstColour = kInk;
     const OV_BinaryImageProbeLine probe(settings, 0);
     const OV_BinaryImageProbeLine::SegmentVec& runs = probe.GetSegmentInfoVector();
     if (runs.size() != kRuns) return false;

@@ -122,28 +122,6 @@ bool OV_ImageProbeLineBase::IsValidInImgRange() const {
     return image_ && !IsOutOfBounds(image_->GetCols(), image_->GetRows());
 }
 
-OV_BinaryImageProbeLine::ParameterObject::ParameterObject(const OVMatrix* image, const OV_LineSegment& line)
-    : image(image), start(line.GetStartPoint()), end(line.GetEndPoint()) {}
-
-OV_BinaryImageProbeLine::ParameterObject::ParameterObject(const OVMatrix* image, OVPoint_<int> start, OVPoint_<int> end,
-                                                          int s1, int s2, bool s3, int s4, int s5, int s6, bool s7,
-                                                          int s8, int s9, bool s10, int s11, int s12)
-    : image(image),
-      start(start),
-      end(end),
-      s1(s1),
-      s2(s2),
-      s3(s3),
-      s4(s4),
-      s5(s5),
-      s6(s6),
-      s7(s7),
-      s8(s8),
-      s9(s9),
-      s10(s10),
-      s11(s11),
-      s12(s12) {}
-
 OV_BinaryImageProbeLine::OV_BinaryImageProbeLine(const ParameterObject& settings, int closeDiagonals)
     : mSettings(settings) {
     image_ = settings.image;
@@ -180,11 +158,12 @@ void OV_BinaryImageProbeLine::Cut() {
     const PixelPath path(mSettings.start, mSettings.end);
     const bool isOnePixel = mSettings.start == mSettings.end;
     const std::int64_t steps = isOnePixel ? 0 : path.Steps();
-    const std::int64_t windowFirst = std::llround(static_cast<double>(steps) * mSettings.s8 / kWholeLine);
-    const std::int64_t windowLast = std::llround(static_cast<double>(steps) * mSettings.s9 / kWholeLine) + mAddedPixels;
+    const std::int64_t windowFirst = std::llround(static_cast<double>(steps) * mSettings.windowBegin / kWholeLine);
+    const std::int64_t windowLast =
+        std::llround(static_cast<double>(steps) * mSettings.windowEnd / kWholeLine) + mAddedPixels;
     std::int64_t first = windowFirst, last = windowLast;
     if (!path.ClipTo(*image_, first, last)) return;
-    if (!mSettings.s3) {
+    if (!mSettings.wantsRuns) {
         CountInk(path, first, last);
         return;
     }
@@ -192,14 +171,14 @@ void OV_BinaryImageProbeLine::Cut() {
     const bool reachedEnd = CollectRuns(path, first, last);
     if (mRuns.empty()) return;
     const bool beginsAtStart = first == windowFirst && pixels_[0] == path.At(first);
-    if (mSettings.s7 && beginsAtStart) CompleteFirstRun(path, first - 1);
-    if (mSettings.s10 && reachedEnd && last == windowLast) CompleteLastRun(path, last + 1);
-    if (mSettings.s11 == 1) FoldThinGaps();
+    if (mSettings.completesFirstRun && beginsAtStart) CompleteFirstRun(path, first - 1);
+    if (mSettings.completesLastRun && reachedEnd && last == windowLast) CompleteLastRun(path, last + 1);
+    if (mSettings.foldsThinGaps) FoldThinGaps();
     FinishRuns();
 }
 
 void OV_BinaryImageProbeLine::CountInk(const PixelPath& path, std::int64_t first, std::int64_t last) {
-    const int step = std::max(mSettings.s1, 1);
+    const int step = std::max(mSettings.pixelStep, 1);
     PixelPath::Walker walker(path, *image_, first);
     for (std::int64_t number = first;;) {
         mInkPixels += walker.IsInk();
@@ -214,13 +193,14 @@ bool OV_BinaryImageProbeLine::CollectRuns(const PixelPath& path, std::int64_t fi
     constexpr std::int64_t kUsualRuns = 32;
     constexpr int kAnyColour = 2, kKeepsSpecks = 2;
     const std::int64_t count = last - first + 1;
-    const std::size_t mostRuns = std::max(mSettings.s4, 0);
-    const bool foldsSpecks = mSettings.s2 >= 1, closesDiagonals = mCloseDiagonals == 1;
-    if (path.IsLevel() && !foldsSpecks && mSettings.s6 == kAnyColour && mostRuns >= static_cast<std::size_t>(count)) {
+    const std::size_t mostRuns = std::max(mSettings.mostRuns, 0);
+    const bool foldsSpecks = mSettings.specks >= 1, closesDiagonals = mCloseDiagonals == 1;
+    if (path.IsLevel() && !foldsSpecks && mSettings.firstColour == kAnyColour &&
+        mostRuns >= static_cast<std::size_t>(count)) {
         CollectRunsOfRow(path.At(first), path.At(last));
         return true;
     }
-    mRuns.reserve(std::clamp<std::int64_t>(mSettings.s5, std::min(count, kUsualRuns), count));
+    mRuns.reserve(std::clamp<std::int64_t>(mSettings.expectedRuns, std::min(count, kUsualRuns), count));
     pixels_.resize(closesDiagonals ? 2 * count : count);
     OVPoint_<int>* const listed = pixels_.data();
     OVPoint_<int>* next = listed;
@@ -232,10 +212,10 @@ bool OV_BinaryImageProbeLine::CollectRuns(const PixelPath& path, std::int64_t fi
         if (i > 0) isDiagonal = walker.Advance();
         const OVPoint_<int> pixel = walker.Point();
         const int colour = walker.IsInk() ? kInk : 0;
-        if (runColour < 0 && mSettings.s6 != kAnyColour && mSettings.s6 != colour) continue;
+        if (runColour < 0 && mSettings.firstColour != kAnyColour && mSettings.firstColour != colour) continue;
         if (colour != runColour) {
             if (runColour >= 0 && foldsSpecks && IsSpeck(pixel, path.IsFlat())) {
-                if (mSettings.s2 == kKeepsSpecks) mSuppressedPixels.push_back(pixel);
+                if (mSettings.specks == kKeepsSpecks) mSuppressedPixels.push_back(pixel);
             } else {
                 hasRoom = mRuns.size() < mostRuns;
                 if (!hasRoom) break;

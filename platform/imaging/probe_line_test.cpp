@@ -53,21 +53,17 @@ TEST(ProbeLine, SettingsChooseTheRuns) {
     const Point left(0, 0), right(7, 0);
     for (const Case& c : std::vector<Case>{
              {"any colour", {image, left, right}, {2, 3, 1, 1, 1}, 0, {0, 0}},
-             {"from ink", {image, left, right, 1, 0, true, 99, -1, 255}, {3, 1, 1, 1}, 255, {2, 0}},
-             {"from paper", {image, left, right, 1, 0, true, 99, -1, 0}, {2, 3, 1, 1, 1}, 0, {0, 0}},
-             {"first run completed", {image, {3, 0}, right, 1, 0, true, 99, -1, 255, true}, {3, 1, 1, 1}, 255, {2, 0}},
-             {"last run completed",
-              {image, left, {3, 0}, 1, 0, true, 99, -1, 2, false, 0, 10000, true},
-              {2, 3},
-              0,
-              {0, 0}},
-             {"two runs at most", {image, left, right, 1, 0, true, 2}, {2, 3}, 0, {0, 0}},
-             {"thin gap folded",
-              {image, left, right, 1, 0, true, 99, -1, 2, false, 0, 10000, false, 1},
-              {2, 5, 1},
-              0,
-              {0, 0}},
-             {"second half", {image, left, {6, 0}, 1, 0, true, 99, -1, 2, false, 5000}, {2, 1, 1}, 255, {3, 0}},
+             {"from ink", {image, left, right, {.firstColour = 255}}, {3, 1, 1, 1}, 255, {2, 0}},
+             {"from paper", {image, left, right, {.firstColour = 0}}, {2, 3, 1, 1, 1}, 0, {0, 0}},
+             {"first run completed",
+              {image, {3, 0}, right, {.firstColour = 255, .completesFirstRun = true}},
+              {3, 1, 1, 1},
+              255,
+              {2, 0}},
+             {"last run completed", {image, left, {3, 0}, {.completesLastRun = true}}, {2, 3}, 0, {0, 0}},
+             {"two runs at most", {image, left, right, {.mostRuns = 2}}, {2, 3}, 0, {0, 0}},
+             {"thin gap folded", {image, left, right, {.foldsThinGaps = true}}, {2, 5, 1}, 0, {0, 0}},
+             {"second half", {image, left, {6, 0}, {.windowBegin = 5000}}, {2, 1, 1}, 255, {3, 0}},
              {"beyond both ends", {image, {-5, 0}, {12, 0}}, {2, 3, 1, 1, 1}, 0, {0, 0}},
              {"reversed", {image, right, left}, {1, 1, 1, 3, 2}, 0, {7, 0}},
              {"one pixel", {image, {6, 0}, {6, 0}}, {1}, 255, {6, 0}},
@@ -113,7 +109,8 @@ TEST(ProbeLine, SpecksAcrossTheLine) {
     const OVRef<OVMatrix> alone = BinaryImage({".....", "..#..", "....."});
     const OVRef<OVMatrix> stroke = BinaryImage({"..#..", "..#..", "....."});
     const Point left(0, 1), right(4, 1);
-    const Probe suppressed({alone.get(), left, right, 1, 2}, 0), kept({stroke.get(), left, right, 1, 2}, 0);
+    const Probe suppressed({alone.get(), left, right, {.specks = 2}}, 0),
+        kept({stroke.get(), left, right, {.specks = 2}}, 0);
     EXPECT_EQ(LengthsOf(suppressed), (std::vector<int>{5}));
     EXPECT_EQ(suppressed.GetSuppressedPixels(), (std::vector<Point>{{2, 1}}));
     EXPECT_EQ(LengthsOf(kept), (std::vector<int>{2, 1, 2}));

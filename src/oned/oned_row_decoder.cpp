@@ -42,8 +42,8 @@ std::vector<SegmentInfo> ProbeRuns(const OVMatrix* image, const OV_LineSegment& 
     const OVPoint_<int> start = line.GetStartPoint(), end = line.GetEndPoint();
     if (start.y == end.y && neighbourTolerance == 0) return CutRow(*image, start.y, start.x, end.x);
     OV_BinaryImageProbeLine::ParameterObject parameters(image, line);
-    parameters.s2 = neighbourTolerance;
-    parameters.s5 = ExpectedRuns(*image, moduleSize);
+    parameters.specks = neighbourTolerance;
+    parameters.expectedRuns = ExpectedRuns(*image, moduleSize);
     return std::move(OV_BinaryImageProbeLine(parameters, 0).GetSegmentInfoVector());
 }
 

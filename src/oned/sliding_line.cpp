@@ -14,7 +14,7 @@ SlidingLine::SlidingLine(const OVMatrix* image, const OV_LineSegmentEnhanced& li
 ElementPattern SlidingLine::Probe(const OV_LineSegmentEnhanced& line) const {
     if (!mImage || mImage->empty()) return {};
     OV_BinaryImageProbeLine::ParameterObject settings(mImage, line);
-    settings.s6 = mFirstColour;
+    settings.firstColour = mFirstColour;
     return ElementPattern(OV_BinaryImageProbeLine(settings, 0).GetSegmentInfoVector());
 }
 

@@ -281,10 +281,10 @@ private:
                                 start.y + probe.GetEndPoint().y - probe.GetStartPoint().y);
 
         OV_BinaryImageProbeLine::ParameterObject settings(&mBinary, start, end);
-        settings.s2 = mPattern.moduleSize > 10.0f ? 1 : 0;
-        settings.s4 = 16;
-        settings.s6 = 0;
-        settings.s7 = true;
+        settings.specks = mPattern.moduleSize > 10.0f ? 1 : 0;
+        settings.mostRuns = 16;
+        settings.firstColour = 0;
+        settings.completesFirstRun = true;
         ProbeLineFeatureInfo feature;
         const int type = GetProbeLineFeatureType(OV_BinaryImageProbeLine(settings, 0), feature, true);
         int score = type == PLFT_REGULAR_MODULES ? feature.value : 0;

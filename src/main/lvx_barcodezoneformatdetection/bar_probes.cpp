@@ -16,8 +16,8 @@ std::vector<SegmentInfo> LongestFirst(std::vector<SegmentInfo> runs) {
 OV_BinaryImageProbeLine ProbeBars(const OVMatrix* image, const OV_LineSegment& line, Specks specks, int mostRuns,
                                   bool closesDiagonals) {
     OV_BinaryImageProbeLine::ParameterObject settings(image, line);
-    settings.s2 = static_cast<int>(specks);
-    settings.s4 = mostRuns;
+    settings.specks = static_cast<int>(specks);
+    settings.mostRuns = mostRuns;
     return OV_BinaryImageProbeLine(settings, closesDiagonals);
 }
 

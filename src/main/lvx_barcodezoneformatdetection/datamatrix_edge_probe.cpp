@@ -180,8 +180,8 @@ int AnalyzeAlternatingRuns(const std::vector<SegmentInfo>& runs, bool startsWith
 OV_BinaryImageProbeLine DataMatrixEdgeProbe::LayLine(const OV_LineSegment& line, Mode mode, int expectedStatus,
                                                      int closeDiagonals) const {
     OV_BinaryImageProbeLine::ParameterObject settings(mImage, line);
-    settings.s2 = mode;
-    settings.s11 = expectedStatus == DMES_SOLID;
+    settings.specks = mode;
+    settings.foldsThinGaps = expectedStatus == DMES_SOLID;
     return OV_BinaryImageProbeLine(settings, closeDiagonals);
 }
 

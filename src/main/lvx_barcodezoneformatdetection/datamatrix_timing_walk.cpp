@@ -77,9 +77,9 @@ bool DataMatrixTimingWalk::CheckStep(const OVPoint_<int>& from, const OVPoint_<i
         distance = next;
         if (line.IsOutOfBounds(mImage->GetCols(), mImage->GetRows())) continue;
         OV_BinaryImageProbeLine::ParameterObject settings(mImage, line);
-        settings.s2 = 1;
-        settings.s6 = mIsFirstStep ? kInk : kAnyColour;
-        settings.s10 = true;
+        settings.specks = 1;
+        settings.firstColour = mIsFirstStep ? kInk : kAnyColour;
+        settings.completesLastRun = true;
         const OV_BinaryImageProbeLine probe(settings, 0);
         const std::vector<SegmentInfo>& runs = probe.GetSegmentInfoVector();
         if (!runs.empty() && runs.back().length <= kLongestLastRun * length && HasRegularRuns(runs)) return true;

@@ -157,9 +157,8 @@ EdgeLineEvaluation EvaluateEdgeLine(const OVMatrix& image, const OV_LineSegmentE
 }
 
 float MeasureInkShare(const OVMatrix& image, const OV_LineSegmentEnhanced& line) {
-    const OV_BinaryImageProbeLine::ParameterObject settings(&image, line.GetStartPoint(), line.GetEndPoint(),
-                                                            SamplingStep(line), 0, false);
-    return OV_BinaryImageProbeLine(settings, 0).CalcWhitePixelRatio();
+    const ProbeLineSettings settings{.pixelStep = SamplingStep(line), .wantsRuns = false};
+    return OV_BinaryImageProbeLine({&image, line, settings}, 0).CalcWhitePixelRatio();
 }
 
 }  // namespace orvane::lvx

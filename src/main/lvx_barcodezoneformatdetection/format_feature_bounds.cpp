@@ -20,7 +20,7 @@ constexpr int kModulesBeyondFinder = 20;
 
 // Sets the line to the inked stretch between two points.
 void TrimLineToRuns(OV_LineSegmentEnhanced& line, OVPoint_<int> start, OVPoint_<int> end, const OVMatrix& image) {
-    const OV_BinaryImageProbeLine scan({&image, start, end, 1, 0, true, INT_MAX, -1, 255}, 0);
+    const OV_BinaryImageProbeLine scan({&image, start, end, {.firstColour = 255}}, 0);
     const std::vector<SegmentInfo>& runs = scan.GetSegmentInfoVector();
     if (runs.size() > 1) {
         start = {runs.front().startX, runs.front().startY};

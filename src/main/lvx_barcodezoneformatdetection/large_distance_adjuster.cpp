@@ -39,7 +39,8 @@ int RoundedLength(const OV_LineSegmentEnhanced& line) { return MathUtils::round(
 
 float CalcSegmentWhiteRatio(const OVMatrix& image, const OVPoint_<int>& start, const OVPoint_<int>& end) {
     const int step = (OV_LineSegmentEnhanced(start, end).GetPixelLength() >> 8) + 1;
-    return OV_BinaryImageProbeLine({&image, start, end, step, 0, false}, 0).CalcWhitePixelRatio();
+    return OV_BinaryImageProbeLine({&image, start, end, {.pixelStep = step, .wantsRuns = false}}, 0)
+        .CalcWhitePixelRatio();
 }
 
 // The pixels from one point to another, led by one before them.

@@ -64,10 +64,10 @@ void QRCornerSearchRegion::ProbeAcross(float reach) {
 bool QRCornerSearchRegion::ProbeLine(const OV_LineSegmentEnhanced& line, bool isAcross, bool ignoresSpecks,
                                      int windowBegin, int windowEnd) {
     OV_BinaryImageProbeLine::ParameterObject settings(mImage, line);
-    settings.s2 = ignoresSpecks;
-    settings.s6 = kInk;
-    settings.s8 = windowBegin;
-    settings.s9 = windowEnd;
+    settings.specks = ignoresSpecks;
+    settings.firstColour = kInk;
+    settings.windowBegin = windowBegin;
+    settings.windowEnd = windowEnd;
     mLines.emplace_back(settings, 0);
 
     const float place = mQuad.GetEdges()[isAcross ? 3 : 0].CalcRelativeCoordFromPoint(line.GetStartPoint());

@@ -23,7 +23,7 @@ bool FindTimingPattern(const OVMatrix* image, const OVPoint_<int>& start, const 
         OV_LineSegmentEnhanced line(start, end);
         line.TranslateBasedOnDirection(LSTD_RIGHT, offset);
         OV_BinaryImageProbeLine::ParameterObject settings(image, line);
-        settings.s2 = moduleSize >= kModulesForSpecks;
+        settings.specks = moduleSize >= kModulesForSpecks;
         ProbeLineFeatureInfo info;
         switch (GetProbeLineFeatureType(OV_BinaryImageProbeLine(settings, 0), info, false)) {
             case PLFT_REGULAR_MODULES:

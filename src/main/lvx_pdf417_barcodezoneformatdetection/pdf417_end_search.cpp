@@ -217,8 +217,8 @@ bool PDF417EndSearchRegion::HasThinStrokes(const Group& group) const {
     int thinGaps = 0;
     for (double v : {0.25, 0.5, 0.75}) {
         OV_BinaryImageProbeLine::ParameterObject settings(mImage, lineAt(v));
-        settings.s4 = kMostRuns;
-        settings.s6 = kBarColour;
+        settings.mostRuns = kMostRuns;
+        settings.firstColour = kBarColour;
         const OV_BinaryImageProbeLine probe(settings, 0);
         const std::vector<SegmentInfo>& runs = probe.GetSegmentInfoVector();
         for (size_t i = 1; i < runs.size(); i += 2) {
@@ -268,9 +268,9 @@ bool PDF417EndSearchRegion::CheckTwoLineGroup(const Group& group, const PDF417Pr
         };
         OV_BinaryImageProbeLine::ParameterObject settings(
             mImage, OV_LineSegment(between(a.startPoint, b.startPoint), between(a.endPoint, b.endPoint)));
-        settings.s2 = static_cast<int>(probing.fineProbing ? Specks::kKept : Specks::kFolded);
-        settings.s4 = kRunsOfEnd;
-        settings.s10 = true;  // the stop pattern's widest bar is its last one
+        settings.specks = static_cast<int>(probing.fineProbing ? Specks::kKept : Specks::kFolded);
+        settings.mostRuns = kRunsOfEnd;
+        settings.completesLastRun = true;  // the stop pattern's widest bar is its last one
         const OV_BinaryImageProbeLine probe(settings, 0);
         const std::vector<SegmentInfo>& runs = probe.GetSegmentInfoVector();
         if (isStart) {

@@ -115,7 +115,7 @@ private:
             start[axis] += offset;
             end[axis] += offset;
             OV_BinaryImageProbeLine::ParameterObject settings(&mImage, start, end);
-            settings.s7 = settings.s10 = true;
+            settings.completesFirstRun = settings.completesLastRun = true;
             const OV_BinaryImageProbeLine probe(settings, 0);
             parallels.emplace_back(start, end);
             measured.push_back(MeasureRunRegularity(probe.GetSegmentInfoVector(), RunSelection::kAll));

@@ -82,8 +82,8 @@ std::optional<ModuleLine> FindBestProbeLine(const OVMatrix& image, const OV_Line
         start[axis] += offset;
         end[axis] -= offset;
         OV_BinaryImageProbeLine::ParameterObject settings(&image, start, end);
-        settings.s2 = moduleSize > kLargeModule;
-        settings.s6 = kInk;
+        settings.specks = moduleSize > kLargeModule;
+        settings.firstColour = kInk;
         probes.emplace_back(settings, 0);
         measured.push_back(MeasureRunRegularity(probes.back().GetSegmentInfoVector(), selection));
     }

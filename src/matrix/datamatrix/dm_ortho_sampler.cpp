@@ -129,7 +129,7 @@ private:
         constexpr int kLeastScore = 70, kFewestModules = 6;
         OV_BinaryImageProbeLine::ParameterObject settings(&image, line);
         if (edge == kRight) std::swap(settings.start, settings.end);  // both begin at a solid corner
-        settings.s6 = kInk;
+        settings.firstColour = kInk;
         const OV_BinaryImageProbeLine probe(settings, 0);
         const OV_BinaryImageProbeLine::SegmentVec& runs = probe.GetSegmentInfoVector();
         if (runs.empty()) return {};

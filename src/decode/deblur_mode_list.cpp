@@ -12,8 +12,6 @@ namespace {
 
 using Modes = std::vector<DeblurModeSetting>;
 
-constexpr int kNotJudgedByNetwork = 2;
-
 DeblurModeSetting MakeMode(int mode, int level) {
     DeblurModeSetting setting(mode);
     setting.level = level;
@@ -97,7 +95,7 @@ Modes StandardModes(int deblurLevel, bool isPDF417) {
 }
 
 // The hint names the modes that read the zone's duplicates.
-Modes HintedModes(const Modes& configured, bool isStandard, int hint) {
+Modes HintedModes(const Modes& configured, bool isStandard, DuplicateState hint) {
     constexpr int kStandardLevel = 9;
     struct HintedMode {
         int bit, mode;
@@ -135,21 +133,21 @@ std::vector<DeblurModeSetting> BuildDeblurModeList(const DW_DeblurModes& wrapper
     const LocalizedBarcodeObject& zone = *wrapper.localizedBarcode;
     Modes& configured = *wrapper.deblurModes;
     const bool isStandard = UsesStandardModes(wrapper), isPDF417 = zone.formats.IsFormat(BFG_PDF417);
-    const bool isDoubtful = zone.networkCheckState == kNotJudgedByNetwork;
-    const int hint = zone.duplicateState;
+    const bool isDoubtful = zone.networkCheckState == NCS_NOT_JUDGED;
+    const DuplicateState hint = zone.duplicateState;
 
     Modes modes;
     if (zone.deblurredArea) {
         modes = ModesForDeblurredZone(configured, zone.formats);
     } else if (isDoubtful) {
         modes = ModesForDoubtfulZone(configured, isStandard, wrapper.deblurLevel);
-    } else if (hint >= 1) {
+    } else if (hint != DUS_NO_DUPLICATE) {
         modes = HintedModes(configured, isStandard, hint);
     } else {
         const int level = zone.isPartOfPattern ? 0 : wrapper.deblurLevel;
         modes = isStandard ? StandardModes(level, isPDF417) : ConfiguredModes(configured, isPDF417);
     }
-    if (hint == 0) InsertNetworkMode(modes, configured, zone.deblurredArea || isDoubtful);
+    if (hint == DUS_NO_DUPLICATE) InsertNetworkMode(modes, configured, zone.deblurredArea || isDoubtful);
     return modes;
 }
 

@@ -14,8 +14,8 @@ using Levels = std::vector<std::pair<int, int>>;  // mode and level
 
 struct Zone {
     uint32_t groups = BFG_QR;
-    int verdict = -1;  // networkCheckState
-    int hint = 0;
+    NetworkCheckState verdict = NCS_NOT_RUN;
+    DuplicateState hint = DUS_NO_DUPLICATE;
     bool isDeblurred = false, isPartOfPattern = false;
 };
 
@@ -49,9 +49,9 @@ TEST(DeblurModeList, FollowsTheZone) {
     const Levels withNetwork = {{DM_THRESHOLD_BINARIZATION, 4}, {DM_NEURAL_NETWORK, 4}, {DM_DEEP_ANALYSIS, 6}};
     Zone pdf417, doubtful, deepHint, bothHints, deblurred, partOfPattern;
     pdf417.groups = BFG_PDF417;
-    doubtful.verdict = 2;
-    deepHint.hint = 2;
-    bothHints.hint = 3;
+    doubtful.verdict = NCS_NOT_JUDGED;
+    deepHint.hint = DUS_ON_SAME_IMAGE;
+    bothHints.hint = DUS_ON_OTHER_IMAGE;
     deblurred.isDeblurred = true;
     partOfPattern.isPartOfPattern = true;
     struct Case {

@@ -126,8 +126,7 @@ void HandBackBestResult(DW_DeblurModes& wrapper, DP_DeblurModes& processor, Reco
             zone.linearDeblurVerdict = wrapper.grayImageRecords.front().second.elementVerdict;
         }
     } else {
-        constexpr int kDecoded = 1;
-        zone.networkCheckState = kDecoded;
+        zone.networkCheckState = NCS_CONFIRMED;
         const DecodeResultImageRecord& best = results.front();
         const OVRef<DecodeBarcodeObject> barcode =
             HandBackResult(wrapper, processor, best.result, best.image, best.transform);

@@ -81,7 +81,7 @@ TEST(DeblurResultSelection, AddOnBesideItsCodeIsJoined) {
     EXPECT_EQ(barcode.bytes, "400638133393112");
     EXPECT_EQ(barcode.parts, 2u);
     EXPECT_NEAR(barcode.right, 134, 1) << "reaches over the add-on";
-    EXPECT_EQ(selection.wrapper->localizedBarcode->networkCheckState, 1);
+    EXPECT_EQ(selection.wrapper->localizedBarcode->networkCheckState, NCS_CONFIRMED);
     EXPECT_TRUE(selection.wrapper->grayImageRecords.empty());
 }
 
@@ -116,7 +116,7 @@ TEST(DeblurResultSelection, NothingRead) {
     Selection selection;
     EXPECT_EQ(selection.Run().text, "");
     EXPECT_EQ(selection.wrapper->localizedBarcode->linearDeblurVerdict, 7);
-    EXPECT_EQ(selection.wrapper->localizedBarcode->networkCheckState, -1);
+    EXPECT_EQ(selection.wrapper->localizedBarcode->networkCheckState, NCS_NOT_RUN);
 }
 
 }  // namespace

@@ -101,9 +101,8 @@ private:
 
     // Rows of which hardly anything could be read don't show a linear code.
     void MarkUnlessLegible(int decodedElements) {
-        constexpr int kNotLinear = 2;
         const int elements = static_cast<int>(mZone.scanRunLists.front().size());
-        if (10 * decodedElements < 3 * elements) mZone.linearClassificationState = kNotLinear;
+        if (10 * decodedElements < 3 * elements) mZone.linearClassificationState = LCS_NOT_CLASSIFIED;
     }
 
     // The rows were measured apart from the image: the code lies where the zone does.

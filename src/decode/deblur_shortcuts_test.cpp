@@ -34,7 +34,7 @@ public:
         for (double height : kHeights) AddLine(height);
         zone.area.formats.groups = BFG_LINEAR;
         zone.area.localizationMode = localizationMode;
-        zone.area.linearClassificationState = 0;
+        zone.area.linearClassificationState = LCS_EXCLUDES_MATRIX_CODES;
         const auto source = MakeOVRefOfObject<OVSourceImageObject>(zone.binary, 0);
         wrapper.localizedBarcode = MakeOVRefOfObject<LocalizedBarcodeObject>(
             source, BF_ALL, zone.area, zone.binary, OVTransform::GetIdentityMatrix(), nullptr, GTM_ORIGINAL,
@@ -104,7 +104,7 @@ TEST(DeblurShortcuts, ScannedZonesAreReadByTheirLines) {
                     corners[i] = {float(barcode->GetVertices()[i].x), float(barcode->GetVertices()[i].y)};
                 }
                 EXPECT_LE(testing::LargestCornerDistance(zone.picture.corners, corners), kModulePixels) << code.name;
-                EXPECT_EQ(zone.GetLocalized().linearClassificationState, 0) << code.name;
+                EXPECT_EQ(zone.GetLocalized().linearClassificationState, LCS_EXCLUDES_MATRIX_CODES) << code.name;
             }
         }
     }
@@ -136,7 +136,7 @@ TEST(DeblurShortcuts, RowsWithoutACodeMarkTheZone) {
     bool applies = false;
     EXPECT_FALSE(zone.Read(applies));
     EXPECT_TRUE(applies);
-    EXPECT_EQ(zone.GetLocalized().linearClassificationState, 2);
+    EXPECT_EQ(zone.GetLocalized().linearClassificationState, LCS_NOT_CLASSIFIED);
 }
 
 TEST(DeblurShortcuts, OtherZonesAreLeftToTheDeblurModes) {

@@ -62,7 +62,6 @@ int ChooseKeys(const PreparedMode& mode, UnitBuildingState& state) {
 
 // Some modes are worth one or two keys only.
 int LimitKeys(const PreparedMode& mode, int keys) {
-    constexpr int kNotClassified = 2;
     const int deblurMode = mode.setting.GetMode();
     if (deblurMode == DM_THRESHOLD_BINARIZATION) {
         if (!mode.isFirstThresholdMode) keys = 1;
@@ -70,7 +69,7 @@ int LimitKeys(const PreparedMode& mode, int keys) {
                mode.codeArea.formats.HasAnyFormat(BFG_LINEAR)) {
         keys = 2;
     }
-    return mode.codeArea.linearClassificationState == kNotClassified ? std::min(keys, 2) : keys;
+    return mode.codeArea.linearClassificationState == LCS_NOT_CLASSIFIED ? std::min(keys, 2) : keys;
 }
 
 // True once the binary images of two modes have shown no more than chance of any linear format.
@@ -128,7 +127,7 @@ int FindPlaceOfDeblurUnit(const LVX_CodeArea& area, const Units& units) {
 
 void AddEanUpcDeblurUnit(const PreparedMode& mode, uint64_t formats, CodeAreaGrayImgHistInfo& record, Units& units) {
     const LocalizedBarcodeObject& zone = *mode.wrapper.localizedBarcode;
-    if (zone.duplicateState >= 1 && zone.networkCheckState == 0) return;
+    if (zone.duplicateState != DUS_NO_DUPLICATE && zone.networkCheckState == NCS_REFUSED) return;
     const int place = FindPlaceOfDeblurUnit(mode.codeArea, units);
     const CodeAreaGrayImgHistInfo& firstRecord = mode.wrapper.grayImageRecords.front().second;
     const bool hasFailed = firstRecord.eanUpcUnitBuilt == 1 && firstRecord.elementVerdict == 0;

@@ -25,7 +25,7 @@ public:
         area.formats.groups = groups;
         area.moduleSize = 3;
         area.SetVertices({{{10, 10}, {280, 10}, {280, 110}, {10, 110}}});
-        area.linearClassificationState = 1;
+        area.linearClassificationState = LCS_MAY_BE_MATRIX_CODE;
         for (const Evidence& found : evidence) {
             FormatDecodeStat& record = area.linearDecodeRecords.emplace_back();
             record.format = found.format;
@@ -138,19 +138,20 @@ TEST(UnitBuilding, KeysOfAMode) {
     const std::vector<Evidence> evidence = {{BF_CODE_128, 80, 70}};
     struct Case {
         const char* name;
-        int mode, level, classification;
+        int mode, level;
+        LinearClassificationState classification;
         bool isFirstThresholdMode;
         size_t units;
     };
     for (const Case& c : std::vector<Case>{
-             {"two keys however many suit", DM_SMOOTHING, 4, 1, true, 2},
-             {"all keys", DM_DIRECT_BINARIZATION, 4, 1, true, 4},
-             {"limited by the setting", DM_DIRECT_BINARIZATION, 3, 1, true, 3},
-             {"zone that nobody classified", DM_DIRECT_BINARIZATION, 4, 2, true, 2},
-             {"thresholds", DM_THRESHOLD_BINARIZATION, 4, 1, true, 3},
-             {"second threshold mode", DM_THRESHOLD_BINARIZATION, 4, 1, false, 1},
-             {"image of localization", DM_BASED_ON_LOC_BIN, 4, 1, true, 1},
-             {"deep analysis", DM_DEEP_ANALYSIS, 4, 1, true, 1},
+             {"two keys however many suit", DM_SMOOTHING, 4, LCS_MAY_BE_MATRIX_CODE, true, 2},
+             {"all keys", DM_DIRECT_BINARIZATION, 4, LCS_MAY_BE_MATRIX_CODE, true, 4},
+             {"limited by the setting", DM_DIRECT_BINARIZATION, 3, LCS_MAY_BE_MATRIX_CODE, true, 3},
+             {"zone that nobody classified", DM_DIRECT_BINARIZATION, 4, LCS_NOT_CLASSIFIED, true, 2},
+             {"thresholds", DM_THRESHOLD_BINARIZATION, 4, LCS_MAY_BE_MATRIX_CODE, true, 3},
+             {"second threshold mode", DM_THRESHOLD_BINARIZATION, 4, LCS_MAY_BE_MATRIX_CODE, false, 1},
+             {"image of localization", DM_BASED_ON_LOC_BIN, 4, LCS_MAY_BE_MATRIX_CODE, true, 1},
+             {"deep analysis", DM_DEEP_ANALYSIS, 4, LCS_MAY_BE_MATRIX_CODE, true, 1},
          }) {
         Zone zone(BFG_LINEAR, evidence);
         zone.area.linearClassificationState = c.classification;

@@ -210,15 +210,16 @@ public:
 private:
     bool Passes(LVX_CodeArea& area) {
         TakeEarlierVerdict(area);
-        if (area.networkCheckState < 0) {
+        if (area.networkCheckState == NCS_NOT_RUN) {
             if (DnnFilterCodeArea(*mDecoder.dnnModel, mGrayImage, area)) {
-                area.networkCheckState = 1;
+                area.networkCheckState = NCS_CONFIRMED;
             } else {
-                area.networkCheckState = area.linearClassificationState != 0 ? 0 : 2;
+                area.networkCheckState =
+                    area.linearClassificationState != LCS_EXCLUDES_MATRIX_CODES ? NCS_REFUSED : NCS_NOT_JUDGED;
             }
             KeepVerdict(area);
         }
-        return area.networkCheckState != 0;
+        return area.networkCheckState != NCS_REFUSED;
     }
 
     void TakeEarlierVerdict(LVX_CodeArea& area) {
@@ -233,7 +234,8 @@ private:
             if (isSame || verdict->CalcPointPositionRelation(area.GetCentralPoint()) == QPR_INSIDE ||
                 area.CalcPointPositionRelation(verdict->GetCentralPoint()) == QPR_INSIDE) {
                 // A refusal holds for this very zone only.
-                area.networkCheckState = !isSame && verdict->networkCheckState == 0 ? -1 : verdict->networkCheckState;
+                const bool isForeignRefusal = !isSame && verdict->networkCheckState == NCS_REFUSED;
+                area.networkCheckState = isForeignRefusal ? NCS_NOT_RUN : verdict->networkCheckState;
             }
             if (isSame) return;
         }
@@ -301,7 +303,7 @@ ZoneVerdict PartitionBarcodeZone(DP_BarcodeLocaterBase& locater, const OVRef<LVX
     uint32_t status = 0;
     if (!locater.DetectCodeBound(unit, &status, boundImage)) return ZoneVerdict::kRejected;
 
-    const bool mayBeMatrixCode = area.linearClassificationState == 1;
+    const bool mayBeMatrixCode = area.linearClassificationState == LCS_MAY_BE_MATRIX_CODE;
     if (area.localizationMode == LM_STATISTICS) {
         constexpr float kThin = 20.0f, kLongest = 15.0f;
         const SideLengths sides(area);

@@ -82,21 +82,25 @@ TEST(BoundarySearch, DoubtfulZonesAreSetAside) {
     struct Case {
         const char* name;
         uint32_t groups;
-        int mode, linearState;
+        int mode;
+        LinearClassificationState linearState;
         bool isConfirmed;
         ZoneVerdict verdict;
     };
     using enum ZoneVerdict;
     for (const Case& c : {
-             Case{"postal", BFG_POSTAL, LM_LINES, 2, false, kLowConfidence},
-             Case{"linear", BFG_LINEAR, LM_LINES, 0, false, kAccepted},
-             Case{"linear, maybe a matrix code", BFG_LINEAR, LM_LINES, 1, false, kLowConfidence},
-             Case{"the same from a direct scan", BFG_LINEAR, LM_SCAN_DIRECTLY, 1, false, kAccepted},
-             Case{"linear or MicroPDF417", BFG_LINEAR | BFG_MICRO_PDF417, LM_LINES, 1, false, kLowConfidence},
-             Case{"linear or QR", BFG_LINEAR | BFG_QR, LM_LINES, 1, false, kAccepted},
-             Case{"DataBar without finders", BFG_DATABAR, LM_LINES, 2, false, kLowConfidence},
-             Case{"DataBar", BFG_DATABAR, LM_LINES, 2, true, kAccepted},
-             Case{"a stroke from statistics", BFG_DATAMATRIX | BFG_LINEAR, LM_STATISTICS, 0, false, kRejected},
+             Case{"postal", BFG_POSTAL, LM_LINES, LCS_NOT_CLASSIFIED, false, kLowConfidence},
+             Case{"linear", BFG_LINEAR, LM_LINES, LCS_EXCLUDES_MATRIX_CODES, false, kAccepted},
+             Case{"linear, maybe a matrix code", BFG_LINEAR, LM_LINES, LCS_MAY_BE_MATRIX_CODE, false, kLowConfidence},
+             Case{"the same from a direct scan", BFG_LINEAR, LM_SCAN_DIRECTLY, LCS_MAY_BE_MATRIX_CODE, false,
+                  kAccepted},
+             Case{"linear or MicroPDF417", BFG_LINEAR | BFG_MICRO_PDF417, LM_LINES, LCS_MAY_BE_MATRIX_CODE, false,
+                  kLowConfidence},
+             Case{"linear or QR", BFG_LINEAR | BFG_QR, LM_LINES, LCS_MAY_BE_MATRIX_CODE, false, kAccepted},
+             Case{"DataBar without finders", BFG_DATABAR, LM_LINES, LCS_NOT_CLASSIFIED, false, kLowConfidence},
+             Case{"DataBar", BFG_DATABAR, LM_LINES, LCS_NOT_CLASSIFIED, true, kAccepted},
+             Case{"a stroke from statistics", BFG_DATAMATRIX | BFG_LINEAR, LM_STATISTICS, LCS_EXCLUDES_MATRIX_CODES,
+                  false, kRejected},
          }) {
         Locater locater;
         const auto area = Zone(100, 100, 70, 4, c.groups);

@@ -257,14 +257,13 @@ private:
 };
 
 OVRef<LocalizedBarcodeObject> CopyForTry(const LocalizedBarcodeObject& object, const FormatGroupTry& attempt) {
-    constexpr int kRepeatedOnSameImage = 2, kRepeatedOnOtherImage = 3;
     const auto copy = MakeOVRefOfObject<LocalizedBarcodeObject>(object);
     uint64_t formats = 0;
     GroupMaskToPublicFormats(object.formats, &formats);
     if (formats != 0) copy->possibleFormats = formats;
     copy->formats.groups = attempt.group;
     if (attempt.isDuplicate) {
-        copy->duplicateState = attempt.isOtherImage ? kRepeatedOnOtherImage : kRepeatedOnSameImage;
+        copy->duplicateState = attempt.isOtherImage ? DUS_ON_OTHER_IMAGE : DUS_ON_SAME_IMAGE;
         copy->cropMargin = attempt.cropMargin;
     }
     if (attempt.group & (BFG_DATAMATRIX | BFG_QR)) CodeAreaEdgeSet(copy.get()).NormalizeVertexOrder();
@@ -314,7 +313,7 @@ std::vector<FormatGroupTry> ListFormatGroupTries(const LVX_CodeAreaDecoder& deco
     const uint32_t linearGroups = object.formats.groups & kLinearAndDataBar;
     if (linearGroups == kLinearAndDataBar) object.dataBar.stacked = false;
     // Where a matrix code is as likely, the linear decoders come last.
-    const bool isLinearLast = linearGroups == BFG_LINEAR && object.linearClassificationState == 1;
+    const bool isLinearLast = linearGroups == BFG_LINEAR && object.linearClassificationState == LCS_MAY_BE_MATRIX_CODE;
     if (linearGroups != 0 && !isLinearLast) add(linearGroups);
     for (uint32_t group :
          {BFG_MICRO_PDF417, BFG_DATAMATRIX, BFG_QR, BFG_AZTEC, BFG_MAXICODE, BFG_MICRO_QR, BFG_DOTCODE}) {
@@ -331,8 +330,8 @@ void DecodeLocatedBarcode(LVX_CodeAreaDecoder& decoder, OVRef<LocalizedBarcodeOb
     object->isPartOfPattern = IsPartOfPattern(decoder, *object);
     for (const FormatGroupTry& attempt : ListFormatGroupTries(decoder, *object)) {
         const OVRef<LocalizedBarcodeObject> zone = Decode(decoder, CopyForTry(*object, attempt), unit, isHandled);
-        if (object->localizationMode == LM_ONED_FAST_SCAN && zone->linearClassificationState == 2) {
-            object->linearClassificationState = 2;
+        if (object->localizationMode == LM_ONED_FAST_SCAN && zone->linearClassificationState == LCS_NOT_CLASSIFIED) {
+            object->linearClassificationState = LCS_NOT_CLASSIFIED;
         }
         object->cropMargin = std::max(object->cropMargin, zone->cropMargin);
         if (!zone->GetLinkedObject()) continue;

@@ -103,7 +103,7 @@ TEST_F(ImmediateDecoding, TriesOneKindOfCodeAfterTheOther) {
     EXPECT_EQ(Attempts(Zone(BFG_LINEAR | BFG_DATABAR | BFG_AZTEC)), (Groups{BFG_LINEAR | BFG_DATABAR, BFG_AZTEC}));
     EXPECT_EQ(Attempts(Zone(BFG_LINEAR | BFG_QR)), (Groups{BFG_LINEAR, BFG_QR}));
     const auto maybeMatrix = Zone(BFG_LINEAR | BFG_QR);
-    maybeMatrix->linearClassificationState = 1;
+    maybeMatrix->linearClassificationState = LCS_MAY_BE_MATRIX_CODE;
     EXPECT_EQ(Attempts(maybeMatrix), (Groups{BFG_QR, BFG_LINEAR}));
 
     section->readable = BFG_QR;

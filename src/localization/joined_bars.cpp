@@ -58,7 +58,7 @@ void LocateJoinedBars(const OVContourImg& contours, std::vector<OVRef<LVX_CodeAr
             const auto area = MakeOVRefOfObject<LVX_CodeArea>(contours.GetWidth(), contours.GetHeight());
             area->SetVertices(corners);
             area->formats.AddFormats(BFG_LINEAR);
-            area->directionState = 1;
+            area->directionState = RD_ALONG_FIRST_EDGE;
             area->localizationMode = LM_CONNECTED_BLOCKS;
             area->angle = area->GetOrientationAngle(360);
             areas.push_back(area);

@@ -26,10 +26,10 @@ bool CoversImage(const OV_Quad& zone, const OVMatrix& image) {
 
 // What of a linear zone the classifier has refuted already.
 void RemoveUnlikelyGroups(LVX_CodeArea& area) {
-    constexpr int kSurePattern = 50, kBorderline = 2;
+    constexpr int kSurePattern = 50;
     CheckQrOrMicroQr(area, kSurePattern);
-    if (area.linearClassificationState == 1 && !area.edgeVerified[0] && !area.edgeVerified[2] &&
-        area.linearCheckResult == kBorderline) {
+    if (area.linearClassificationState == LCS_MAY_BE_MATRIX_CODE && !area.edgeVerified[0] && !area.edgeVerified[2] &&
+        area.linearCheckResult == BSV_BORDERLINE) {
         area.formats.RemoveFormats(BFG_LINEAR);
     }
 }

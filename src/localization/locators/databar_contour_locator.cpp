@@ -129,7 +129,7 @@ OVRef<LVX_CodeArea> LVXDataBarContourLocator::MakeZone(const Walk& walk) const {
     const auto area = MakeOVRefOfObject<LVX_CodeArea>(width, height);
     area->formats.AddFormats(BFG_DATABAR);
     area->SetVertices(corners);
-    area->directionState = 1;
+    area->directionState = RD_ALONG_FIRST_EDGE;
     area->localizationMode = LM_CONNECTED_BLOCKS;
     area->angle = area->GetOrientationAngle(360);
     return area;

@@ -177,7 +177,7 @@ bool LVX1DContourLocator::MakeZone(const Row& row, BarBlockGroup& group, std::ve
 
     const auto area = MakeOVRefOfObject<LVX_CodeArea>(width, height);
     area->SetVertices(corners);
-    area->directionState = 1;
+    area->directionState = RD_ALONG_FIRST_EDGE;
     area->localizationMode = LM_CONNECTED_BLOCKS;
     if (row.mayBeLinear) area->formats.AddFormats(BFG_LINEAR | BFG_DATABAR);
     if (group.hasEdgeBlock) {

@@ -182,7 +182,7 @@ private:
 
     bool Refuses(Pass pass) {
         if (mBars.share + mSpaces.share >= 2 * mThreshold) {
-            if (pass == kModes || !mRecord || mRecord->twoDState != 0) return true;
+            if (pass == kModes || !mRecord || mRecord->twoDState != LCS_EXCLUDES_MATRIX_CODES) return true;
             mVerdict = BSV_BORDERLINE;
         }
         // Spaces far wider than the bars: strokes, not bars.
@@ -292,7 +292,7 @@ BarSequenceVerdict AnalyzeBarSequence(RunWidthHistogram& bars, RunWidthHistogram
                                       float narrowEstimate, OneDScanRecord* record, float threshold, bool skipFirstTest,
                                       bool enable) {
     constexpr int kFewRuns = 20, kFewRunsOfMatrixCode = 40;
-    const bool mayBeMatrixCode = record && record->twoDState != 0;
+    const bool mayBeMatrixCode = record && record->twoDState != LCS_EXCLUDES_MATRIX_CODES;
     if (runCount < (mayBeMatrixCode ? kFewRunsOfMatrixCode : kFewRuns)) {
         if (record) record->moduleSize = narrowEstimate > 0 ? narrowEstimate : 1.0f;
         return BSV_ACCEPTED;

@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "main/lvx_barcodezoneformatdetection/run_width_histogram.h"
+#include "pipeline/code_area_records.h"
 #include "platform/imaging/probe_line.h"
 
 namespace orvane::lvx {
@@ -19,8 +20,6 @@ float EstimateNarrowWidth(const std::vector<OV_BinaryImageProbeLine>& lines);
 // One width of bars and one of spaces. Every code but the pharmacode has at least a few wide elements, nine of ten
 // narrow ones at most.
 bool CrossesStripes(const OV_BinaryImageProbeLine& line);
-
-enum BarSequenceVerdict : int { BSV_ACCEPTED = 0, BSV_REFUSED = 1, BSV_BORDERLINE = 2 };
 
 // Linear codes mix a few widths; stripes and screens repeat one. The record may be null: then `threshold` says how
 // large a share of the runs one width may have. A record gets its module size, and is no linear code when refused.

@@ -55,7 +55,7 @@ TEST(BarSequence, UniformWidthsAreNoLinearCode) {
         RunWidthHistogram bars = MakeHistogram(c.bars), spaces = MakeHistogram(c.spaces);
         OneDScanRecord record(nullptr, OV_Quad(), false, 0);
         record.isOned = true;
-        record.twoDState = c.twoDState;
+        record.twoDState = static_cast<LinearClassificationState>(c.twoDState);
         EXPECT_EQ(AnalyzeBarSequence(bars, spaces, c.runCount, -1, c.twoDState == kNoRecord ? nullptr : &record, 0.8f,
                                      c.skipFirstTest, c.enable),
                   c.verdict)

@@ -134,7 +134,7 @@ public:
         LVX_CodeArea& area = *zone.area;
         area.moduleSize = static_cast<float>(mModulePixels);
         area.localizationMode = localizationMode;
-        if (IsLinearFamily(mFamily.group)) area.directionState = 1;
+        if (IsLinearFamily(mFamily.group)) area.directionState = RD_ALONG_FIRST_EDGE;
         area.SetVertices(Disturb(truth, error, mModulePixels, random));
         if (mFamily.group == BFG_MAXICODE) AddBullseye(area);
         if (mFamily.group == BFG_AZTEC) {
@@ -499,7 +499,7 @@ TEST(BoundDetection, AnyZoneOnAnyImageEndsSoon) {
         area.moduleSize = i % 2 == 0 ? -1.0f : static_cast<float>(dot(random)) / 16;
         area.localizationMode = 1 << (1 + i % 4);
         area.handled = i % 7 == 0;
-        area.directionState = i % 3;
+        area.directionState = static_cast<ReadingDirection>(i % 3);
         CodeAreaEdgeSet edges(&area);
         CodeAreaBoundDetector detector(&edges, image.get(), nullptr, nullptr, BF_ALL, nullptr, nullptr);
         uint32_t status = 0;

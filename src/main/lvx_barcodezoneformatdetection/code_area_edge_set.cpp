@@ -26,7 +26,7 @@ int TurnOfQR(const LVX_CodeArea& area) {
 
 // So that the rows run along edge 0, from the start pattern to the stop pattern.
 int TurnOfPDF417(const LVX_CodeArea& area) {
-    const bool runsAlongSecondEdge = area.directionState == 2;
+    const bool runsAlongSecondEdge = area.directionState == RD_ALONG_SECOND_EDGE;
     if (area.pdf417.reversed) return runsAlongSecondEdge ? 3 : 2;
     return runsAlongSecondEdge ? 1 : 0;
 }
@@ -89,12 +89,12 @@ void CodeAreaEdgeSet::NormalizeVertexOrder() {
         if (!(groups.confirmedGroups & BFG_QR)) return;
         turn = TurnOfQR(*codeArea);
     } else if (groups.HasAnyFormat(BFG_LINEAR | BFG_DATABAR)) {
-        if (codeArea->directionState != 2) return;
+        if (codeArea->directionState != RD_ALONG_SECOND_EDGE) return;
         turn = 1;
-        codeArea->directionState = 1;
+        codeArea->directionState = RD_ALONG_FIRST_EDGE;
     } else if (groups.HasAnyFormat(BFG_PDF417)) {
         turn = TurnOfPDF417(*codeArea);
-        codeArea->directionState = 1;
+        codeArea->directionState = RD_ALONG_FIRST_EDGE;
         codeArea->pdf417.reversed = false;
     } else if (groups.HasAnyFormat(BFG_DATAMATRIX)) {
         if (!FindTurnOfDataMatrix(*codeArea, turn)) return;

@@ -42,7 +42,7 @@ TEST(VertexOrder, IsWhatTheFormatsDecodersExpect) {
             for (int edge : edges) area.edgeStates[edge].status = 0;
         };
     };
-    const auto direction = [](int state, bool isReversed) {
+    const auto direction = [](ReadingDirection state, bool isReversed) {
         return [=](LVX_CodeArea& area) {
             area.directionState = state;
             area.pdf417.reversed = isReversed;
@@ -53,11 +53,11 @@ TEST(VertexOrder, IsWhatTheFormatsDecodersExpect) {
              {"QR without the second finder", BFG_QR, presentFinders({0, 2, 3}), 3},
              {"QR with four finders", BFG_QR, presentFinders({0, 1, 2, 3}), 2},
              {"QR not confirmed", BFG_QR, [](LVX_CodeArea& area) { area.finderPatterns[0].score = 90; }, 0},
-             {"linear along edge 1", BFG_LINEAR, direction(2, false), 1},
-             {"linear along edge 0", BFG_LINEAR, direction(1, false), 0},
-             {"PDF417 along edge 1", BFG_PDF417, direction(2, false), 1},
-             {"PDF417 against edge 1", BFG_PDF417, direction(2, true), 3},
-             {"PDF417 against edge 0", BFG_PDF417, direction(1, true), 2},
+             {"linear along edge 1", BFG_LINEAR, direction(RD_ALONG_SECOND_EDGE, false), 1},
+             {"linear along edge 0", BFG_LINEAR, direction(RD_ALONG_FIRST_EDGE, false), 0},
+             {"PDF417 along edge 1", BFG_PDF417, direction(RD_ALONG_SECOND_EDGE, false), 1},
+             {"PDF417 against edge 1", BFG_PDF417, direction(RD_ALONG_SECOND_EDGE, true), 3},
+             {"PDF417 against edge 0", BFG_PDF417, direction(RD_ALONG_FIRST_EDGE, true), 2},
              {"DataMatrix, solid 0 and 3", BFG_DATAMATRIX, solidEdges({0, 3}), 1},
              {"DataMatrix, solid 0 and 1", BFG_DATAMATRIX, solidEdges({0, 1}), 2},
              {"DataMatrix, solid 1 and 2", BFG_DATAMATRIX, solidEdges({1, 2}), 3},

@@ -167,7 +167,7 @@ DataBarClassifier::Level DataBarClassifier::JudgeWithCutFinders(DataBarScanRecor
 DataBarClassifier::Level DataBarClassifier::JudgeSingleFinders(const std::vector<DataBarFinderItem>& items) const {
     const bool hasSureFinder =
         std::any_of(items.begin(), items.end(), [](const DataBarFinderItem& item) { return item.score > kSureScore; });
-    return hasSureFinder || workArea.linearClassificationState == 0 ? kWeak : kNone;
+    return hasSureFinder || workArea.linearClassificationState == LCS_EXCLUDES_MATRIX_CODES ? kWeak : kNone;
 }
 
 bool DataBarClassifier::UpdateCodeArea(LVX_CodeArea& codeArea) {

@@ -67,8 +67,8 @@ TEST(DataBarClassifier, DescribesTheSymbol) {
          }) {
         for (int firstCorner : {0, 1, 2, 3}) {
             const SymbolZone zone(MakePicture(DrawSymbol(c.request, c.barHeight), {}, random), kGroups, firstCorner);
-            zone.area->linearClassificationState = 1;
-            zone.area->directionState = firstCorner % 2 == 0 ? 1 : 2;
+            zone.area->linearClassificationState = LCS_MAY_BE_MATRIX_CODE;
+            zone.area->directionState = firstCorner % 2 == 0 ? RD_ALONG_FIRST_EDGE : RD_ALONG_SECOND_EDGE;
             ASSERT_TRUE(Classify(zone)) << c.name << firstCorner;
             EXPECT_EQ(zone.area->formats.groups, BFG_DATABAR) << c.name << firstCorner;
             EXPECT_NEAR(zone.area->moduleSize, 4, 0.1) << c.name << firstCorner;

@@ -93,8 +93,8 @@ float LargeDisExtendBdAdjuster::GetExtensionUnit(int* longestRun) const {
     constexpr float kUsual = 5;
     if (!edgeSet->codeArea || !IsLinearFamily(edgeSet->GetGroups())) return kUsual;
     const LVX_CodeArea& area = *edgeSet->codeArea;
-    if (area.directionState == 2) return GetExtensionUnit(0, longestRun);
-    if (area.directionState != 1) return kUsual;
+    if (area.directionState == RD_ALONG_SECOND_EDGE) return GetExtensionUnit(0, longestRun);
+    if (area.directionState != RD_ALONG_FIRST_EDGE) return kUsual;
     if (!area.pdf417.stopFound) return GetExtensionUnit(1, longestRun);
     return area.pdf417.startFound ? kUsual : GetExtensionUnit(3, longestRun);
 }
@@ -150,7 +150,7 @@ void LargeDisExtendBdAdjuster::ClassifyEdges() {
         if (groups == BFG_DATABAR) {
             ExtendDataBarEdges(isExtended);
         } else if (groups == BFG_PDF417 && (area.pdf417.startFound || area.pdf417.stopFound)) {
-            const bool isAlongSecondEdge = area.directionState == 2;
+            const bool isAlongSecondEdge = area.directionState == RD_ALONG_SECOND_EDGE;
             if (area.pdf417.startFound == area.pdf417.reversed) {
                 isExtended[isAlongSecondEdge ? 0 : 3] = true;
             } else {
@@ -178,13 +178,13 @@ void LargeDisExtendBdAdjuster::ExtendDataBarEdges(bool (&isExtended)[4]) {
         isExtended[0] = isExtended[2] = true;
         return;
     }
-    if (area.directionState != 1 && area.directionState != 2) return;
+    if (area.directionState == RD_UNKNOWN) return;
     const int distance = area.moduleSize > 0 ? 2 * MathUtils::truncate(area.moduleSize + 0.5) : 3;
     const auto reachRow = [&](int edgeIndex) {
         isExtended[edgeIndex] = true;
         area.GetEdges()[edgeIndex].TranslateBasedOnDirection(LSTD_LEFT, distance);
     };
-    const int first = area.directionState == 1 ? 0 : 1;
+    const int first = area.directionState == RD_ALONG_FIRST_EDGE ? 0 : 1;
     if (dataBar.rowBFound) reachRow(first);
     if (dataBar.rowAFound) reachRow(first + 2);
 }

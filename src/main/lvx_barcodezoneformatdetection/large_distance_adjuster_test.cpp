@@ -25,20 +25,20 @@ TEST(LargeDistanceAdjuster, ExtendsWhatHasNotBeenFound) {
     struct Case {
         const char* name;
         uint32_t groups;
-        int direction;
+        ReadingDirection direction;
         bool startFound, stopFound, reversed;
         std::vector<int> extended;
     };
     for (const Case& c : std::vector<Case>{
-             {"ends of a linear code", BFG_LINEAR, 1, false, false, false, {1, 3}},
-             {"both ends of PDF417", BFG_PDF417, 1, false, false, false, {1, 3}},
-             {"its stop", BFG_PDF417, 1, true, false, false, {1}},
-             {"its start", BFG_PDF417, 1, false, true, false, {3}},
-             {"its stop, upside down", BFG_PDF417, 1, true, false, true, {3}},
-             {"its stop, read along the fourth edge", BFG_PDF417, 2, true, false, false, {2}},
-             {"its start, read along the fourth edge", BFG_PDF417, 2, false, true, false, {0}},
-             {"unsettled edges of DataMatrix", BFG_DATAMATRIX, 0, false, false, false, {1, 2}},
-             {"all of a texture", BFG_AZTEC, 0, false, false, false, {0, 1, 2, 3}},
+             {"ends of a linear code", BFG_LINEAR, RD_ALONG_FIRST_EDGE, false, false, false, {1, 3}},
+             {"both ends of PDF417", BFG_PDF417, RD_ALONG_FIRST_EDGE, false, false, false, {1, 3}},
+             {"its stop", BFG_PDF417, RD_ALONG_FIRST_EDGE, true, false, false, {1}},
+             {"its start", BFG_PDF417, RD_ALONG_FIRST_EDGE, false, true, false, {3}},
+             {"its stop, upside down", BFG_PDF417, RD_ALONG_FIRST_EDGE, true, false, true, {3}},
+             {"its stop, read along the fourth edge", BFG_PDF417, RD_ALONG_SECOND_EDGE, true, false, false, {2}},
+             {"its start, read along the fourth edge", BFG_PDF417, RD_ALONG_SECOND_EDGE, false, true, false, {0}},
+             {"unsettled edges of DataMatrix", BFG_DATAMATRIX, RD_UNKNOWN, false, false, false, {1, 2}},
+             {"all of a texture", BFG_AZTEC, RD_UNKNOWN, false, false, false, {0, 1, 2, 3}},
          }) {
         LVX_CodeArea area = MakeArea(100, 200, c.groups);
         area.localizationMode = LM_STATISTICS;
@@ -66,7 +66,7 @@ TEST(LargeDistanceAdjuster, ReachesTheEndOfADamagedCode) {
     for (bool isHandled : {false, true}) {
         LVX_CodeArea area = MakeArea(60, kFoundEnd, BFG_LINEAR);
         area.handled = isHandled;
-        area.directionState = 1;
+        area.directionState = RD_ALONG_FIRST_EDGE;
         CodeAreaEdgeSet edges(&area);
         LargeDisExtendBdAdjuster adjuster(&edges, image.get());
         adjuster.InitExtension(false);

@@ -147,7 +147,8 @@ void CodeAreaBoundDetector::StraightenEndOfRows() {
 void CodeAreaBoundDetector::ReconsiderGroups(const BarcodeFormatContainer& entryFormats) {
     BarcodeFormatContainer& formats = mCodeArea->formats;
     if (entryFormats.HasAnyFormat(BFG_PDF417)) {
-        const bool mayBeStacked = formats.IsFormat(BFG_LINEAR) && mCodeArea->linearClassificationState == 1;
+        const bool mayBeStacked =
+            formats.IsFormat(BFG_LINEAR) && mCodeArea->linearClassificationState == LCS_MAY_BE_MATRIX_CODE;
         if (mayBeStacked || formats.HasAnyFormat(BFG_MICRO_PDF417)) formats.AddFormats(BFG_PDF417);
     }
     if (entryFormats.HasAnyFormat(BFG_DATABAR) && formats.HasAnyFormat(BFG_LINEAR)) formats.AddFormats(BFG_DATABAR);

@@ -6,22 +6,16 @@
 #include "settings/mode_values.h"
 
 namespace orvane::lvx {
-namespace {
-
-constexpr int kAlongFirstEdge = 1, kAlongFourthEdge = 2;
-
-}  // namespace
-
 OneDBarcodeClassifier::OneDBarcodeClassifier(const OVMatrix* image, const LVX_CodeArea& codeArea,
                                              uint64_t enabledFormats)
     : SingleFormatClassifier(image, codeArea),
       enabledFormats(enabledFormats),
       fromLinearLocator(codeArea.formats.HasAnyFormat(BFG_LINEAR) && codeArea.localizationMode != LM_STATISTICS),
-      directionDecided(codeArea.directionState == kAlongFirstEdge || codeArea.directionState == kAlongFourthEdge),
-      readAlongFirstEdge(codeArea.directionState != kAlongFourthEdge) {}
+      directionDecided(codeArea.directionState != RD_UNKNOWN),
+      readAlongFirstEdge(codeArea.directionState != RD_ALONG_SECOND_EDGE) {}
 
 void OneDBarcodeClassifier::TellDirection(LVX_CodeArea& codeArea) const {
-    codeArea.directionState = readAlongFirstEdge ? kAlongFirstEdge : kAlongFourthEdge;
+    codeArea.directionState = readAlongFirstEdge ? RD_ALONG_FIRST_EDGE : RD_ALONG_SECOND_EDGE;
 }
 
 void OneDBarcodeClassifier::ComputeFeatures() {
@@ -31,7 +25,7 @@ void OneDBarcodeClassifier::ComputeFeatures() {
     OneDScanRecord alongFirstEdge = *mScan;
     readAlongFirstEdge = false;
     Scan();
-    const bool isSurelyLinear = mScan->isOned && mScan->twoDState == 0;
+    const bool isSurelyLinear = mScan->isOned && mScan->twoDState == LCS_EXCLUDES_MATRIX_CODES;
     if (isSurelyLinear || !alongFirstEdge.HasBars()) return;
     readAlongFirstEdge = true;
     mScan = std::move(alongFirstEdge);
@@ -68,7 +62,7 @@ void OneDBarcodeClassifier::AddLinear(LVX_CodeArea& codeArea) const {
     formats.AddFormats(BFG_LINEAR);
     formats.SetConfidence(BFG_LINEAR, static_cast<uint8_t>(mScan->averageSimilarity));
     codeArea.linearCheckResult = mScan->barSequenceResult;
-    if (mScan->twoDState == 0) {
+    if (mScan->twoDState == LCS_EXCLUDES_MATRIX_CODES) {
         if (mScan->averageRunCount > kMostRunsOfPDF417 && mScan->averageBarCount > kMostBarsOfPDF417) {
             formats.RemoveFormats(BFG_PDF417);
         }

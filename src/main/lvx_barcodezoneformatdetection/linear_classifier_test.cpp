@@ -24,7 +24,6 @@ DrawnSymbol Stripes(int width) {
 }
 
 TEST(LinearClassifier, FindsTheReadingDirection) {
-    constexpr int kAlongFirstEdge = 1, kAlongFourthEdge = 2;
     std::mt19937 random(TestSeed(3));
     // Lines along the bars of an EAN code cross the paper below the shorter ones.
     for (const SymbolRequest& request :
@@ -32,15 +31,16 @@ TEST(LinearClassifier, FindsTheReadingDirection) {
         const DrawnSymbol symbol = DrawSymbol(request);
         for (int firstCorner = 0; firstCorner < 4; ++firstCorner) {
             const SymbolZone zone(MakePicture(symbol, {}, random), BFG_LINEAR | BFG_QR, firstCorner);
-            const int direction = firstCorner % 2 == 0 ? kAlongFirstEdge : kAlongFourthEdge;
+            const bool isAlongFirstEdge = firstCorner % 2 == 0;
             EXPECT_TRUE(Classify(zone)) << request.data << firstCorner;
             EXPECT_TRUE(zone.area->formats.HasAnyFormat(BFG_LINEAR)) << request.data << firstCorner;
-            EXPECT_EQ(zone.area->directionState, direction) << request.data << firstCorner;
+            EXPECT_EQ(zone.area->directionState, isAlongFirstEdge ? RD_ALONG_FIRST_EDGE : RD_ALONG_SECOND_EDGE)
+                << request.data << firstCorner;
             EXPECT_EQ(zone.area->angle % 180, 0) << request.data << firstCorner;
             EXPECT_NEAR(zone.area->moduleSize, 4, 0.5) << request.data << firstCorner;
 
             // A direction that the locator knows is kept, though wrong.
-            zone.area->directionState = kAlongFirstEdge + kAlongFourthEdge - direction;
+            zone.area->directionState = isAlongFirstEdge ? RD_ALONG_SECOND_EDGE : RD_ALONG_FIRST_EDGE;
             EXPECT_FALSE(Classify(zone)) << request.data << firstCorner;
         }
     }
@@ -62,7 +62,7 @@ TEST(LinearClassifier, LeavesTheDirectionOfOtherCodesOpen) {
     std::mt19937 random(TestSeed(3));
     const SymbolZone zone(MakePicture(DrawSymbol({"55", "Rows from top to bottom", {}}), {}, random), BFG_PDF417, 1);
     EXPECT_FALSE(Classify(zone));
-    EXPECT_EQ(zone.area->directionState, 0);
+    EXPECT_EQ(zone.area->directionState, RD_UNKNOWN);
 }
 
 TEST(LinearClassifier, DropsWhatHasNoBars) {

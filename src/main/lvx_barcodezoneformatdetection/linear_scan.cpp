@@ -104,10 +104,10 @@ void OneDScanRecord::Evaluate(bool enableSequenceTest) {
     const bool isMiddleEqual = mIsThinPrint && std::min(mSimilarities[1], mSimilarities[2]) >= kEqualPair;
     if (sum >= kAlikeSum || alikePairs >= 3 || isMiddleEqual) {
         isOned = true;
-        twoDState = looseMatching ? 1 : 0;
+        twoDState = looseMatching ? LCS_MAY_BE_MATRIX_CODE : LCS_EXCLUDES_MATRIX_CODES;
     } else if (HasRunsOfCode() && (sum >= kSimilarSum || MatchesBestLines()) && BarsRunOn()) {
         isOned = true;
-        twoDState = 1;
+        twoDState = LCS_MAY_BE_MATRIX_CODE;
     }
     if (isOned && AreStripes()) {
         isOned = false;
@@ -240,7 +240,7 @@ void OneDScanRecord::TestWindows(const std::vector<const OV_BinaryImageProbeLine
     const std::vector<SegmentInfo>& runs = longest.GetSegmentInfoVector();
     const int lastBar = RunCountOf(longest) - (runs.back().colour == kBarColour ? 1 : 2);
     const int windowCount = MathUtils::round(RunCountOf(longest) / static_cast<float>(kWindow));
-    const bool mayBeUniform = twoDState == 0 && (enabledFormats & kUniform);
+    const bool mayBeUniform = twoDState == LCS_EXCLUDES_MATRIX_CODES && (enabledFormats & kUniform);
     int first = runs[0].colour == kBarColour ? 0 : 1;
     for (int window = 0; window < windowCount; ++window, first += kWindow) {
         if (window == windowCount - 1) first = lastBar - kWindow + 1;
@@ -281,15 +281,16 @@ void OneDScanRecord::TestWholeLines(const std::vector<const OV_BinaryImageProbeL
             --runCount;
         }
     }
-    const bool mayBeUniform = twoDState == 0 && ((enabledFormats & kUniform) ||
-                                                 ((enabledFormats & kUniformWhenShort) && runCount < kShortSequence));
+    const bool mayBeUniform =
+        twoDState == LCS_EXCLUDES_MATRIX_CODES &&
+        ((enabledFormats & kUniform) || ((enabledFormats & kUniformWhenShort) && runCount < kShortSequence));
     JudgeWidths(bars, spaces, runCount, narrowEstimate, mayBeUniform, enableSequenceTest);
 }
 
 void OneDScanRecord::JudgeWidths(RunWidthHistogram& bars, RunWidthHistogram& spaces, int runCount, float narrowEstimate,
                                  bool mayBeUniform, bool enableSequenceTest) {
-    barSequenceResult = AnalyzeBarSequence(bars, spaces, runCount, narrowEstimate, this, 0, mayBeUniform,
-                                           enableSequenceTest);
+    barSequenceResult =
+        AnalyzeBarSequence(bars, spaces, runCount, narrowEstimate, this, 0, mayBeUniform, enableSequenceTest);
     if (barSequenceResult == BSV_REFUSED) isOned = false;
 }
 

@@ -33,7 +33,7 @@ struct OneDScanRecord {
 
     bool isOned = false;
     BarSequenceVerdict barSequenceResult = BSV_ACCEPTED;
-    int twoDState = 2;              // 0 excludes matrix codes, 1 keeps them, 2 not judged
+    LinearClassificationState twoDState = LCS_NOT_CLASSIFIED;
     int averageRunCount = INT_MIN;  // of the two neighbouring lines that agree best
     int averageBarCount = INT_MIN;
     float moduleSize = std::numeric_limits<float>::min();  // pixels

@@ -27,10 +27,9 @@ bool CoverHalfOfEnd(const std::vector<PDF417PatternHit>& hits) {
 
 PDF417Classifier::PDF417Classifier(const OVMatrix* image, const LVX_CodeArea& codeArea)
     : SingleFormatClassifier(image, codeArea), mClaimedPDF417(codeArea.formats.HasAnyFormat(BFG_PDF417)) {
-    constexpr int kAlongSecondEdge = 2;
     const OVQuadEdges& edges = workArea.GetEdges();
-    mReadAlongFirstEdge = codeArea.directionState != kAlongSecondEdge;
-    if (codeArea.directionState == 0) {
+    mReadAlongFirstEdge = codeArea.directionState != RD_ALONG_SECOND_EDGE;
+    if (codeArea.directionState == RD_UNKNOWN) {
         mReadAlongFirstEdge =
             edges[0].GetRealLength() + edges[2].GetRealLength() > edges[1].GetRealLength() + edges[3].GetRealLength();
     }
@@ -82,17 +81,17 @@ void PDF417Classifier::DropContradiction() {
 }
 
 bool PDF417Classifier::UpdateCodeArea(LVX_CodeArea& codeArea) {
-    constexpr int kNotLinear = 2, kMayBeMatrixCode = 1, kManyRuns = 10, kRunsOfLongLinearCode = 30;
+    constexpr int kManyRuns = 10, kRunsOfLongLinearCode = 30;
     BarcodeFormatContainer& formats = codeArea.formats;
     const bool mayBeMatrixCode = formats.HasAnyFormat(kMatrixGroups);
     if (mHits.empty() || (mayBeMatrixCode && !CoverHalfOfEnd(mHits))) {
-        if (codeArea.linearClassificationState == kNotLinear || codeArea.linearRunCount > kManyRuns) {
+        if (codeArea.linearClassificationState == LCS_NOT_CLASSIFIED || codeArea.linearRunCount > kManyRuns) {
             formats.RemoveFormats(BFG_PDF417);
         }
         return false;
     }
     DescribePatterns(codeArea.pdf417);
-    codeArea.directionState = mReadAlongFirstEdge ? 1 : 2;
+    codeArea.directionState = mReadAlongFirstEdge ? RD_ALONG_FIRST_EDGE : RD_ALONG_SECOND_EDGE;
     codeArea.moduleSize = MeanModuleSize(mHits);
 
     const bool hasBothEnds = codeArea.pdf417.startFound && codeArea.pdf417.stopFound;
@@ -105,7 +104,7 @@ bool PDF417Classifier::UpdateCodeArea(LVX_CodeArea& codeArea) {
     for (const PDF417PatternHit& hit : mHits) confidence = static_cast<int>(confidence + 0.5 * hit.score);
     formats.AddFormats(BFG_PDF417);
     formats.SetConfidence(BFG_PDF417, static_cast<uint8_t>(confidence));
-    const bool mayBeLinear = codeArea.linearClassificationState != kMayBeMatrixCode ||
+    const bool mayBeLinear = codeArea.linearClassificationState != LCS_MAY_BE_MATRIX_CODE ||
                              codeArea.linearRunCount >= kRunsOfLongLinearCode || !CoverHalfOfEnd(mHits);
     if (hasBothEnds || !mayBeLinear) formats.RemoveFormats(BFG_LINEAR | BFG_DATABAR);
     formats.RemoveFormats(BFG_MICRO_PDF417 | kMatrixGroups);

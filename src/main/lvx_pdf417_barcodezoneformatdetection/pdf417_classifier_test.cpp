@@ -61,7 +61,7 @@ TEST(PDF417Classifier, TellsWhichWayTheRowsRun) {
         ASSERT_TRUE(Classify(zone));
         EXPECT_EQ(zone.area->formats.groups, BFG_PDF417) << firstCorner;
         EXPECT_EQ(zone.area->formats.confirmedGroups, BFG_PDF417) << firstCorner;
-        EXPECT_EQ(zone.area->directionState, firstCorner % 2 == 0 ? 1 : 2);
+        EXPECT_EQ(zone.area->directionState, firstCorner % 2 == 0 ? RD_ALONG_FIRST_EDGE : RD_ALONG_SECOND_EDGE);
         EXPECT_NEAR(zone.area->moduleSize, kModule, 0.2);
 
         const PDF417PatternInfo& info = zone.area->pdf417;
@@ -98,10 +98,12 @@ TEST(PDF417Classifier, KeepsTheClearerOfTwoStartPatterns) {
 TEST(PDF417Classifier, KeepsTheGroupOnlyWhereLinesWereShort) {
     std::mt19937 random(TestSeed(3));
     struct Case {
-        int linearState, runCount;
+        LinearClassificationState linearState;
+        int runCount;
         bool isKept;
     };
-    for (const Case& c : std::vector<Case>{{2, 4, false}, {1, 4, true}, {1, 11, false}}) {
+    for (const Case& c : std::vector<Case>{
+             {LCS_NOT_CLASSIFIED, 4, false}, {LCS_MAY_BE_MATRIX_CODE, 4, true}, {LCS_MAY_BE_MATRIX_CODE, 11, false}}) {
         const SymbolZone zone(MakePicture(DrawSymbol({"8", "LINEAR", {}}), {}, random), BFG_PDF417 | BFG_LINEAR);
         zone.area->linearClassificationState = c.linearState;
         zone.area->linearRunCount = c.runCount;

@@ -5,27 +5,11 @@
 #include <numeric>
 
 #include "decode/decode_unit.h"
+#include "oned/linear_formats.h"
 #include "oned/scan_decoder.h"
 
 namespace orvane::lvx {
 namespace {
-
-constexpr uint64_t kTriedFormats[] = {
-    BF_CODE_39 | BF_CODE_39_EXTENDED,
-    BF_CODE_93,
-    BF_CODE_128,
-    BF_CODABAR,
-    BF_UPC_E,
-    BF_EAN_13,
-    BF_EAN_8,
-    BF_ITF,
-    BF_INDUSTRIAL_25,
-    kDataBarRowFormats,
-    BF_GS1_DATABAR_EXPANDED,
-    BF_GS1_DATABAR_LIMITED,
-    BF_MSI_CODE,
-    BF_CODE_11,
-};
 
 bool IsWanted(uint64_t tried, uint64_t formats) {
     const uint64_t readAlike = tried == BF_EAN_13 ? uint64_t(BF_UPC_A) : 0;
@@ -69,21 +53,9 @@ bool HoldsEan13Digits(const std::vector<SegmentInfo>& runs) {
 }  // namespace
 
 const LVXIFragmentDecoder* SelectScanFragmentDecoder(uint64_t format) {
-    switch (format) {
-        case BF_TWO_DIGIT_ADD_ON:
-        case BF_FIVE_DIGIT_ADD_ON:
-            return SelectFragmentDecoder(kAddOnFormats);
-        case BF_CODE_32:
-        case BF_CODE_39 | BF_CODE_32:
-        case BF_CODE_39_EXTENDED | BF_CODE_32:
-        case BF_CODE_39 | BF_CODE_39_EXTENDED | BF_CODE_32:
-        case BF_TELEPEN:
-        case BF_TELEPEN_NUMERIC:
-        case BF_TELEPEN | BF_TELEPEN_NUMERIC:
-            return nullptr;
-        default:
-            return SelectFragmentDecoder(format);
-    }
+    if (format & (BF_CODE_32 | kTelepenFormats)) return nullptr;
+    const bool isAddOn = format == BF_TWO_DIGIT_ADD_ON || format == BF_FIVE_DIGIT_ADD_ON;
+    return SelectFragmentDecoder(isAddOn ? kAddOnFormats : format);
 }
 
 OVRef<matrixcore::Result> DecodeRunsByFormatTable(const std::vector<SegmentInfo>& runs, int totalWidth,
@@ -93,7 +65,9 @@ OVRef<matrixcore::Result> DecodeRunsByFormatTable(const std::vector<SegmentInfo>
     if (runs.size() < kLeastRuns) return {};
     const uint64_t wanted = hints.formats;
     OnedScanRange range{0, 0, 0};
-    for (uint64_t formats : kTriedFormats) {
+    static constexpr auto kTried = FormatsInTurn<&LinearFormat::runWidths>();
+    for (const LinearFormat* tried : kTried) {
+        const uint64_t formats = tried->TriedFor(tried->runWidths);
         if (!IsWanted(formats, wanted)) continue;
         range.score = 0;
         const uint64_t format = NameForDecoder(formats);

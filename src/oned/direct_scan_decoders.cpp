@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "oned/add_on_text.h"
+#include "oned/linear_formats.h"
 #include "oned/oned_decoder.h"
 
 namespace orvane::lvx {
@@ -45,28 +46,6 @@ OVRef<matrixcore::Result> DecodeLines(LVXOnedDecoderBase& decoder, const ScanLin
     return decoder.DecodeRows(reversed, attempt);
 }
 
-// A format, and what the caller may have asked for instead of it.
-struct TriedFormat {
-    uint64_t format;
-    uint64_t wanted;
-};
-constexpr TriedFormat kTriedFormats[] = {
-    {BF_CODE_39, BF_CODE_39 | BF_CODE_39_EXTENDED | BF_CODE_32},
-    {BF_EAN_13, BF_EAN_13 | BF_UPC_A},
-    {BF_CODE_128, BF_CODE_128},
-    {BF_CODE_93, BF_CODE_93},
-    {BF_CODABAR, BF_CODABAR},
-    {BF_UPC_E, BF_UPC_E},
-    {BF_EAN_8, BF_EAN_8},
-    {BF_ITF, BF_ITF},
-    {BF_INDUSTRIAL_25, BF_INDUSTRIAL_25},
-    {BF_MSI_CODE, BF_MSI_CODE},
-    {BF_CODE_11, BF_CODE_11},
-    {BF_MATRIX_25, BF_MATRIX_25},
-    {BF_GS1_DATABAR_LIMITED, BF_GS1_DATABAR_LIMITED},
-    {BF_TELEPEN, BF_TELEPEN | BF_TELEPEN_NUMERIC},
-};
-
 }  // namespace
 
 OVRef<matrixcore::Result> DecodeOnedScanLinesOneFormat(LVXOnedDecoderBase& decoder, const ScanLines& scanLines,
@@ -80,12 +59,13 @@ OVRef<matrixcore::Result> DecodeOnedScanLinesOneFormat(LVXOnedDecoderBase& decod
 OVRef<matrixcore::Result> DecodeOnedScanLinesAllFormats(LVXOnedDecoderBase& decoder, const ScanLines& scanLines,
                                                         const ScanLineEnds& ends, uint64_t formats) {
     if (formats & BF_CODE_39_EXTENDED) decoder.mExtendedCode39 = true;
-    for (const TriedFormat& tried : kTriedFormats) {
-        const bool isExtendedWanted = tried.format == BF_CODE_39 && decoder.mExtendedCode39;
-        if (!(formats & tried.wanted) && !isExtendedWanted) continue;
+    static constexpr auto kTried = FormatsInTurn<&LinearFormat::directScan>();
+    for (const LinearFormat* tried : kTried) {
+        const bool isExtendedWanted = tried->format == BF_CODE_39 && decoder.mExtendedCode39;
+        if (!(formats & tried->TriedFor(tried->directScan)) && !isExtendedWanted) continue;
         for (bool reversed : {false, true}) {
             if (decoder.IsStopRequested()) break;
-            decoder.mBarcodeFormat = tried.format;
+            decoder.mBarcodeFormat = tried->format;
             decoder.GetFragmentDecoder(true);
             OVRef<matrixcore::Result> result = DecodeLines(decoder, scanLines, ends, reversed, reversed, nullptr);
             if (result && NameEanAsWanted(*result, formats)) return result;

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <iterator>
 
+#include "oned/linear_formats.h"
 #include "oned/oned_decoder.h"
 #include "platform/imaging/probe_line.h"
 #include "settings/format_specification.h"
@@ -12,40 +13,29 @@
 namespace orvane::lvx {
 namespace {
 
-constexpr FamilyFormat kDataBarFamily[] = {
-    {BF_GS1_DATABAR_OMNIDIRECTIONAL, 1}, {BF_GS1_DATABAR_STACKED_OMNIDIRECTIONAL, 1},
-    {BF_GS1_DATABAR_EXPANDED, 1},        {BF_GS1_DATABAR_EXPANDED_STACKED, 1},
-    {BF_GS1_DATABAR_LIMITED, 1},
-};
+// The scored formats among `members`, in the order of the table.
+template <uint64_t members>
+constexpr auto FamilyOf() {
+    constexpr auto isMember = [](const LinearFormat& row) {
+        return row.scoreWeight > kNotScored && (row.format & members);
+    };
+    std::array<FamilyFormat, std::count_if(std::begin(kLinearFormats), std::end(kLinearFormats), isMember)> family{};
+    size_t count = 0;
+    for (const LinearFormat& row : kLinearFormats) {
+        if (isMember(row)) family[count++] = {row.format, row.scoreWeight};
+    }
+    return family;
+}
 
-constexpr FamilyFormat kWholeFamily[] = {
-    {BF_CODE_39, 1.15f},
-    {BF_CODE_93, 1.08f},
-    {BF_CODE_128, 1.08f},
-    {BF_CODABAR, 1.08f},
-    {BF_UPC_E, 1.02f},
-    {kEanUpcAFormats, 1},
-    {BF_ITF, 1},
-    {BF_INDUSTRIAL_25, 1},
-    {BF_GS1_DATABAR_LIMITED, 1},
-    {BF_MSI_CODE, 1},
-    {BF_GS1_DATABAR_OMNIDIRECTIONAL, 1},
-    {BF_GS1_DATABAR_STACKED_OMNIDIRECTIONAL, 1},
-    {BF_GS1_DATABAR_EXPANDED, 1},
-    {BF_GS1_DATABAR_EXPANDED_STACKED, 1},
-    {BF_CODE_11, 1},
-    {BF_MATRIX_25, 1},
-    {BF_TELEPEN, 1},
-    {kAddOnFormats, 1},
-};
-
-constexpr auto kLinearFamily = [] {
-    constexpr uint64_t kLeftOut = BF_GS1_DATABAR & ~BF_GS1_DATABAR_LIMITED;
-    std::array<FamilyFormat, std::size(kWholeFamily) - 4> linear{};
-    std::copy_if(std::begin(kWholeFamily), std::end(kWholeFamily), linear.begin(),
-                 [](const FamilyFormat& member) { return !(member.format & kLeftOut); });
-    return linear;
+constexpr auto kWholeFamily = FamilyOf<~uint64_t{0}>();
+constexpr auto kLinearFamily = FamilyOf<~uint64_t{BF_GS1_DATABAR} | BF_GS1_DATABAR_LIMITED>();
+// Limited comes last among its own.
+constexpr auto kDataBarFamily = [] {
+    auto family = FamilyOf<BF_GS1_DATABAR>();
+    std::rotate(family.begin(), family.begin() + 1, family.end());
+    return family;
 }();
+static_assert(kDataBarFamily.back().format == BF_GS1_DATABAR_LIMITED);
 
 // Formats that show the ends of another one though they are not. An ITF code does by some of its first and last digits.
 uint64_t GetMistakableFormats(uint64_t format) { return format == BF_CODE_93 ? kEanUpcFormats | BF_ITF : 0; }
@@ -320,17 +310,9 @@ bool LVXOnedMultiFormatDecoder::LooksLikePharmacode() const {
 }
 
 const LVXIFragmentDecoder* LVXOnedMultiFormatDecoder::FragmentDecoderForFormat(uint64_t format) {
-    switch (format) {
-        case BF_CODE_32:
-        case BF_CODE_39 | BF_CODE_39_EXTENDED:
-        case BF_CODE_39 | BF_CODE_32:
-        case BF_CODE_39_EXTENDED | BF_CODE_32:
-        case BF_CODE_39 | BF_CODE_39_EXTENDED | BF_CODE_32:
-        case BF_TELEPEN | BF_TELEPEN_NUMERIC:
-            return nullptr;
-        default:
-            return SelectFragmentDecoder(format);
-    }
+    // Zones are scored as single formats, without their variants.
+    const bool isCombination = format == (BF_CODE_39 | BF_CODE_39_EXTENDED) || format == kTelepenFormats;
+    return isCombination || (format & BF_CODE_32) ? nullptr : SelectFragmentDecoder(format);
 }
 
 void LVXOnedMultiFormatDecoder::TakeFormat(uint64_t format) {

@@ -3,41 +3,13 @@
 #include <algorithm>
 #include <iterator>
 
-#include "oned/format_families.h"
+#include "oned/linear_formats.h"
 
 namespace orvane::lvx {
 namespace {
 
 // Below this the start and stop widths are too few pixels to tell the module size.
 constexpr float kLeastMeasuredWidth = 3.0f;
-
-// The formats and pairs of formats that choose a fragment decoder; any other value keeps the present one.
-constexpr uint64_t kFragmentFormats[] = {
-    BF_CODE_39,
-    BF_CODE_39_EXTENDED,
-    BF_CODE_39 | BF_CODE_39_EXTENDED,
-    BF_CODE_128,
-    BF_CODE_93,
-    BF_CODABAR,
-    BF_ITF,
-    BF_INDUSTRIAL_25,
-    BF_MATRIX_25,
-    BF_EAN_13,
-    BF_EAN_8,
-    BF_UPC_A,
-    BF_UPC_E,
-    kEanUpcAFormats,
-    BF_GS1_DATABAR_OMNIDIRECTIONAL,
-    BF_GS1_DATABAR_STACKED_OMNIDIRECTIONAL,
-    BF_GS1_DATABAR_EXPANDED,
-    BF_GS1_DATABAR_EXPANDED_STACKED,
-    BF_GS1_DATABAR_LIMITED,
-    BF_MSI_CODE,
-    BF_CODE_11,
-    kAddOnFormats,
-    BF_TELEPEN,
-    BF_TELEPEN_NUMERIC,
-};
 
 // Elements of one data character; -1 leaves the count of the parameter block alone.
 int DataBarElementCount(uint64_t format, int segmentCase, int finderCase) {
@@ -95,10 +67,9 @@ bool LVXOnedDecoderBase::FillSegmentValues(LVXOnedRowDecoder&, const OnedPositio
 
 const LVXIFragmentDecoder* LVXOnedDecoderBase::GetFragmentDecoder(bool refresh) {
     if (mFragmentDecoder && !refresh) return mFragmentDecoder;
-    if (std::find(std::begin(kFragmentFormats), std::end(kFragmentFormats), mBarcodeFormat) !=
-        std::end(kFragmentFormats)) {
-        mFragmentDecoder = SelectFragmentDecoder(mBarcodeFormat);
-    }
+    // Named by a text, these leave the decoder that read it.
+    const bool isNamedByText = (mBarcodeFormat & BF_CODE_32) || mBarcodeFormat == kTelepenFormats;
+    if (!isNamedByText && FindLinearFormat(mBarcodeFormat)) mFragmentDecoder = SelectFragmentDecoder(mBarcodeFormat);
     return mFragmentDecoder;
 }
 

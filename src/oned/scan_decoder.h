@@ -2,11 +2,10 @@
 
 #include <cstdint>
 
+#include "oned/format_families.h"
 #include "oned/oned_decoder.h"
 
 namespace orvane::lvx {
-
-constexpr uint64_t kDataBarRowFormats = BF_GS1_DATABAR_OMNIDIRECTIONAL | BF_GS1_DATABAR_TRUNCATED;
 
 // Calls `use` with a decoder of the class that reads lines of the format, and answers what it answers.
 template <class Use>

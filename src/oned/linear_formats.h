@@ -1,0 +1,86 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+
+#include "oned/format_families.h"
+#include "oned/fragment_selection.h"
+
+// What reads each linear format and when it is tried, one row a format. Whoever adds a format adds its row here.
+namespace orvane::lvx {
+
+// The place of a format in a search that ends with the first format that reads.
+struct FormatTurn {
+    int turn;              // from 1 on, each once; kNotTried
+    uint64_t alsoFor = 0;  // formats that this one is tried for besides itself
+};
+constexpr FormatTurn kNotTried = {0};
+constexpr float kNotScored = 0;
+
+struct LinearFormat {
+    uint64_t format;
+    uint64_t variants;                         // read by the same fragment decoder, alone or together with the format
+    const LVXIFragmentDecoder& (*fragment)();  // null: SelectDataBarFragmentDecoder knows
+    float scoreWeight;                         // when a zone is scored as each format, before anything is decoded
+    FormatTurn runWidths;                      // widths of one line: DecodeRunsByFormatTable
+    FormatTurn directScan;                     // rows of the direct scan: DecodeOnedScanLinesAllFormats
+
+    constexpr uint64_t TriedFor(const FormatTurn& search) const { return format | search.alsoFor; }
+};
+
+constexpr uint64_t kCode39Variants = BF_CODE_39_EXTENDED | BF_CODE_32;
+
+// In the order in which a zone is scored. The first three have start and stop patterns that others hardly show: one of
+// them may end the scoring. GS1 DataBar Expanded Stacked is scored by the row before it.
+inline constexpr LinearFormat kLinearFormats[] = {
+    {BF_CODE_39, kCode39Variants, GetCode39Fragment, 1.15f, {1, BF_CODE_39_EXTENDED}, {1, kCode39Variants}},
+    {BF_CODE_93, 0, GetCode93Fragment, 1.08f, {2}, {4}},
+    {BF_CODE_128, 0, GetCode128Fragment, 1.08f, {3}, {3}},
+    {BF_CODABAR, 0, GetCodabarFragment, 1.08f, {4}, {5}},
+    {BF_UPC_E, 0, GetEanUpcFragment, 1.02f, {5}, {6}},
+    {kEanUpcAFormats, 0, GetEanUpcFragment, 1, kNotTried, kNotTried},  // scored as one, tried one by one
+    {BF_EAN_13, 0, GetEanUpcFragment, kNotScored, {6}, {2, BF_UPC_A}},
+    {BF_EAN_8, 0, GetEanUpcFragment, kNotScored, {7}, {7}},
+    {BF_UPC_A, 0, GetEanUpcFragment, kNotScored, kNotTried, kNotTried},
+    {BF_ITF, 0, GetTwoOfFiveFragment, 1, {8}, {8}},
+    {BF_INDUSTRIAL_25, 0, GetTwoOfFiveFragment, 1, {9}, {9}},
+    {BF_GS1_DATABAR_LIMITED, 0, nullptr, 1, {12}, {13}},
+    {BF_MSI_CODE, 0, GetMsiFragment, 1, {13}, {10}},
+    {BF_GS1_DATABAR_OMNIDIRECTIONAL, 0, nullptr, 1, {10, BF_GS1_DATABAR_TRUNCATED}, kNotTried},
+    {BF_GS1_DATABAR_STACKED_OMNIDIRECTIONAL, 0, nullptr, 1, kNotTried, kNotTried},
+    {BF_GS1_DATABAR_EXPANDED, 0, nullptr, 1, {11}, kNotTried},
+    {BF_GS1_DATABAR_EXPANDED_STACKED, 0, nullptr, 1, kNotTried, kNotTried},
+    {BF_CODE_11, 0, GetCode11Fragment, 1, {14}, {11}},
+    {BF_MATRIX_25, 0, GetTwoOfFiveFragment, 1, kNotTried, {12}},
+    {BF_TELEPEN, BF_TELEPEN_NUMERIC, GetTelepenFragment, 1, kNotTried, {14, BF_TELEPEN_NUMERIC}},
+    {kAddOnFormats, 0, GetAddOnFragment, 1, kNotTried, kNotTried},
+};
+
+// Exact values: a format, or a combination of it and its variants.
+constexpr const LinearFormat* FindLinearFormat(uint64_t format) {
+    for (const LinearFormat& row : kLinearFormats) {
+        const bool isVariant = row.variants != 0 && format != 0 && !(format & ~(row.format | row.variants));
+        if (format == row.format || isVariant) return &row;
+    }
+    return nullptr;
+}
+
+// The rows that a search tries, in its order. Doesn't compile where two have the same turn or one is missing.
+template <FormatTurn LinearFormat::*search>
+constexpr auto FormatsInTurn() {
+    constexpr size_t kCount = [] {
+        size_t count = 0;
+        for (const LinearFormat& row : kLinearFormats) count += (row.*search).turn > 0;
+        return count;
+    }();
+    std::array<const LinearFormat*, kCount> rows{};
+    for (const LinearFormat& row : kLinearFormats) {
+        const int turn = (row.*search).turn;
+        if (turn > 0 && rows[turn - 1]) throw "two formats have the same turn";
+        if (turn > 0) rows[turn - 1] = &row;
+    }
+    return rows;
+}
+
+}  // namespace orvane::lvx

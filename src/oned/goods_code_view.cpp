@@ -18,10 +18,6 @@ namespace {
 using Point = OVPoint_<float>;
 using Edges = std::vector<float>;  // of one row
 
-Point operator+(const Point& a, const Point& b) { return {a.x + b.x, a.y + b.y}; }
-Point operator-(const Point& a, const Point& b) { return {a.x - b.x, a.y - b.y}; }
-Point operator*(const Point& a, float factor) { return {a.x * factor, a.y * factor}; }
-
 // How far the rows go on around a quad, as shares of its length and height, and how many cross it at most.
 struct Reach {
     float before, behind, above;

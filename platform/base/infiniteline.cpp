@@ -23,25 +23,23 @@ bool ClipAxis(double through, double direction, double last, double& from, doubl
 
 }  // namespace
 
-bool CrossInfiniteLines(const OV_LineSegment& a, const OV_LineSegment& b, OVPoint_<double>& crossing) {
-    const OVPoint_<int>&p = a.GetStartPoint(), &q = b.GetStartPoint();
-    const double ax = static_cast<double>(a.GetEndPoint().x) - p.x, ay = static_cast<double>(a.GetEndPoint().y) - p.y;
-    const double bx = static_cast<double>(b.GetEndPoint().x) - q.x, by = static_cast<double>(b.GetEndPoint().y) - q.y;
-    const double determinant = ax * by - ay * bx;
-    if (determinant == 0) return false;
-    const double along = (static_cast<double>(q.x) - p.x) * by - (static_cast<double>(q.y) - p.y) * bx;
-    crossing = {p.x + ax * along / determinant, p.y + ay * along / determinant};
+bool CrossLines(const OVPoint_<double>& a, const OVPoint_<double>& directionOfA, const OVPoint_<double>& b,
+                const OVPoint_<double>& directionOfB, OVPoint_<double>& crossing) {
+    const double turn = Cross(directionOfA, directionOfB);
+    if (turn == 0) return false;
+    crossing = a + directionOfA * (Cross(b - a, directionOfB) / turn);
     return true;
+}
+
+bool CrossInfiniteLines(const OV_LineSegment& a, const OV_LineSegment& b, OVPoint_<double>& crossing) {
+    const OVPoint_<double> p = a.GetStartPoint().Real(), q = b.GetStartPoint().Real();
+    return CrossLines(p, a.GetEndPoint().Real() - p, q, b.GetEndPoint().Real() - q, crossing);
 }
 
 bool ClipToImage(const OVPoint_<double>& through, const OVPoint_<double>& direction, int width, int height,
                  double& from, double& to) {
     return width > 0 && height > 0 && ClipAxis(through.x, direction.x, width - 1, from, to) &&
            ClipAxis(through.y, direction.y, height - 1, from, to);
-}
-
-OVPoint_<int> RoundToPixel(double x, double y) {
-    return {MathUtils::truncate(std::round(x)), MathUtils::truncate(std::round(y))};
 }
 
 int CalcDegreesOfVector(double dx, double dy, int domain) {

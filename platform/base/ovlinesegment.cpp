@@ -13,12 +13,8 @@ namespace {
 
 using Vector = OVPoint_<double>;
 
-Vector Between(const OVPoint_<int>& from, const OVPoint_<int>& to) {
-    return {static_cast<double>(to.x) - from.x, static_cast<double>(to.y) - from.y};
-}
+Vector Between(const OVPoint_<int>& from, const OVPoint_<int>& to) { return to.Real() - from.Real(); }
 
-double Cross(const Vector& a, const Vector& b) { return a.x * b.y - a.y * b.x; }
-double Dot(const Vector& a, const Vector& b) { return a.x * b.x + a.y * b.y; }
 double Length(const Vector& v) { return std::sqrt(Dot(v, v)); }
 
 Vector UnitOf(const Vector& v) {
@@ -51,9 +47,7 @@ OVPoint_<int> MovedBack(const OVPoint_<int>& point, const OVPoint_<int>& step) {
             MathUtils::truncate(static_cast<double>(point.y) - step.y)};
 }
 
-OVPoint_<int> StepToward(const Vector& direction, double distance) {
-    return RoundToPixel(direction.x * distance, direction.y * distance);
-}
+OVPoint_<int> StepToward(const Vector& direction, double distance) { return Rounded(direction * distance); }
 
 Vector DirectionVector(const Vector& unit, int direction) {
     switch (direction) {
@@ -240,7 +234,7 @@ bool OV_LineSegmentEnhanced::TranslateBasedOnAngle(int degrees, double distance)
 void OV_LineSegmentEnhanced::TranslateToPoint(const OVPoint_<int>& point, int alignment) {
     const OVPoint_<int> named = alignment == LSPA_MIDDLE ? GetMidPoint() : GetVertex(alignment);
     const Vector step = Between(named, point);
-    const OVPoint_<int> pixels = RoundToPixel(step.x, step.y);
+    const OVPoint_<int> pixels = Rounded(step);
     SetVertices(Moved(mFirst, pixels), Moved(mSecond, pixels));
 }
 
@@ -248,8 +242,8 @@ bool OV_LineSegmentEnhanced::TurnAbout(const OVPoint_<double>& centre, const OVP
     const OV_LineSegment before = *this;
     const Vector along = Turned(Between(mFirst, mSecond), turn);
     const Vector first = Turned({mFirst.x - centre.x, mFirst.y - centre.y}, turn);
-    mFirst = RoundToPixel(centre.x + first.x, centre.y + first.y);
-    mSecond = Moved(mFirst, RoundToPixel(along.x, along.y));
+    mFirst = Rounded(centre + first);
+    mSecond = Moved(mFirst, Rounded(along));
     return before != *this;
 }
 
@@ -260,7 +254,7 @@ bool OV_LineSegmentEnhanced::TurnAboutNamedPoint(int alignment, const OVPoint_<d
     }
     const OV_LineSegment before = *this;
     const Vector along = Turned(Between(mFirst, mSecond), turn);
-    const OVPoint_<int> pixels = RoundToPixel(along.x, along.y);
+    const OVPoint_<int> pixels = Rounded(along);
     if (alignment == LSPA_SECOND) {
         mFirst = MovedBack(mSecond, pixels);
     } else {
@@ -295,8 +289,7 @@ void OV_LineSegmentEnhanced::StretchLength(int alignment, double amount, int mod
     } else if (alignment == LSPA_FIRST) {
         mFirst = MovedBack(mSecond, along);
     } else {
-        mFirst = RoundToPixel((static_cast<double>(mFirst.x) + mSecond.x - unit.x * stretched) / 2,
-                              (static_cast<double>(mFirst.y) + mSecond.y - unit.y * stretched) / 2);
+        mFirst = Rounded((mFirst.Real() + mSecond.Real() - unit * stretched) / 2);
         mSecond = Moved(mFirst, along);
     }
 }
@@ -308,7 +301,7 @@ bool OV_LineSegmentEnhanced::MakeLineInBounds(int width, int height) {
     const Vector start(mFirst.x, mFirst.y), along = Between(mFirst, mSecond);
     double from = 0, to = 1;
     if (!ClipToImage(start, along, width, height, from, to)) return false;
-    const auto at = [&](double t) { return RoundToPixel(start.x + t * along.x, start.y + t * along.y); };
+    const auto at = [&](double t) { return Rounded(start + along * t); };
     SetVertices(at(from), at(to));
     return true;
 }

@@ -1,43 +1,29 @@
 #include "platform/base/ovlinesegmentalgorithm.h"
 
 #include <algorithm>
-#include <cmath>
 #include <limits>
 
 #include "platform/base/infiniteline.h"
+#include "platform/base/linefit.h"
 
 namespace orvane {
 namespace {
 
-// Total least squares, so that steep lines fit as well as flat ones.
+// From the first point towards the last one.
 struct FittedLine {
     OVPoint_<double> centroid;
     OVPoint_<double> direction;  // of length 1
 
     explicit FittedLine(const std::vector<OVPoint_<int>>& points) {
-        for (const OVPoint_<int>& p : points) {
-            centroid.x += p.x;
-            centroid.y += p.y;
-        }
-        centroid = {centroid.x / points.size(), centroid.y / points.size()};
-        double xx = 0, yy = 0, xy = 0;
-        for (const OVPoint_<int>& p : points) {
-            const double x = p.x - centroid.x, y = p.y - centroid.y;
-            xx += x * x;
-            yy += y * y;
-            xy += x * y;
-        }
-        const double angle = std::atan2(2 * xy, xx - yy) / 2;
-        direction = {std::cos(angle), std::sin(angle)};
-        if (PlaceOf(points.back()) < PlaceOf(points.front())) direction = {-direction.x, -direction.y};
+        LineFit fit;
+        for (const OVPoint_<int>& p : points) fit.Add(p);
+        centroid = fit.GetCentre();
+        direction = fit.GetDirection();
+        if (PlaceOf(points.back()) < PlaceOf(points.front())) direction = direction * -1;
     }
 
-    double PlaceOf(const OVPoint_<int>& p) const {
-        return (p.x - centroid.x) * direction.x + (p.y - centroid.y) * direction.y;
-    }
-    OVPoint_<int> PixelAt(double place) const {
-        return RoundToPixel(centroid.x + place * direction.x, centroid.y + place * direction.y);
-    }
+    double PlaceOf(const OVPoint_<int>& p) const { return Dot(p.Real() - centroid, direction); }
+    OVPoint_<int> PixelAt(double place) const { return Rounded(centroid + direction * place); }
 };
 
 }  // namespace

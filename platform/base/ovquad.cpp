@@ -10,8 +10,7 @@ namespace orvane {
 namespace {
 
 double CrossAt(const OVPoint_<int>& corner, const OVPoint_<int>& a, const OVPoint_<int>& b) {
-    return (static_cast<double>(a.x) - corner.x) * (static_cast<double>(b.y) - corner.y) -
-           (static_cast<double>(a.y) - corner.y) * (static_cast<double>(b.x) - corner.x);
+    return Cross(a.Real() - corner.Real(), b.Real() - corner.Real());
 }
 
 // Twice the area, positive for quads that run clockwise as displayed.
@@ -129,7 +128,7 @@ void OV_Quad::CalcIntersectionsOfEdges() {
     for (int i = 0; i < 4; ++i) {
         OVPoint_<double> crossing;
         if (CrossInfiniteLines(mEdges[(i + 3) & 3], mEdges[i], crossing)) {
-            mVertices[i] = RoundToPixel(crossing.x, crossing.y);
+            mVertices[i] = Rounded(crossing);
         }
     }
     SetEdges();
@@ -220,7 +219,7 @@ OVPoint_<int> OV_Quad::CalcPointFromRelativeCoord(double u, double v) const {
         const double lower = mVertices[3][axis] * (1 - u) + mVertices[2][axis] * u;
         return upper * (1 - v) + lower * v;
     };
-    return RoundToPixel(blend(0), blend(1));
+    return Rounded(OVPoint_<double>(blend(0), blend(1)));
 }
 
 int OV_Quad::CalcPointPositionRelation(const OVPoint_<int>& point, int tolerance) const {
@@ -265,8 +264,8 @@ OV_LineSegmentEnhanced OV_Quad::GetTranslatedEdge(int edge, int direction, doubl
     moved.TranslateBasedOnDirection(InwardSideOf(edge), direction == QED_INWARD ? distance : -distance);
     OVPoint_<int> start = moved.GetStartPoint(), end = moved.GetEndPoint();
     OVPoint_<double> crossing;
-    if (CrossInfiniteLines(moved, mEdges[(edge + 3) & 3], crossing)) start = RoundToPixel(crossing.x, crossing.y);
-    if (CrossInfiniteLines(moved, mEdges[(edge + 1) & 3], crossing)) end = RoundToPixel(crossing.x, crossing.y);
+    if (CrossInfiniteLines(moved, mEdges[(edge + 3) & 3], crossing)) start = Rounded(crossing);
+    if (CrossInfiniteLines(moved, mEdges[(edge + 1) & 3], crossing)) end = Rounded(crossing);
     return {start, end};
 }
 

@@ -4,17 +4,12 @@
 #include <cmath>
 
 #include "platform/base/infiniteline.h"
+#include "platform/base/median.h"
 
 namespace orvane {
 namespace {
 
 constexpr double kLeastLongBar = 10;  // shorter ones are bars of postal codes
-
-double MedianOf(std::vector<double>& values) {
-    const auto middle = values.begin() + values.size() / 2;
-    std::nth_element(values.begin(), middle, values.end());
-    return *middle;
-}
 
 // The short strokes of specks that stick to a bar lengthen its contour; the steps of a turned side do not.
 bool HasStraightContour(const ContourMeasure& bar, std::size_t points) {

@@ -35,10 +35,7 @@ public:
         }
     }
 
-    OV_LineSegment GetLine(double length) const {
-        return {RoundToPixel(mOrigin.x, mOrigin.y),
-                RoundToPixel(mOrigin.x + length * mDirection.x, mOrigin.y + length * mDirection.y)};
-    }
+    OV_LineSegment GetLine(double length) const { return {Rounded(mOrigin), Rounded(mOrigin + mDirection * length)}; }
 
 private:
     struct Sample {

@@ -93,9 +93,7 @@ TimingSide FindTimingSide(const OVMatrix& binary, const RealPoint& armEnd, const
     constexpr double kFirstModules = 12;
     const double length = armEnd.DistanceTo(opposite);
     const double stretch = std::min(1.0, kFirstModules * module / length);
-    const OV_LineSegment firstModules(
-        RoundToPixel(armEnd.x, armEnd.y),
-        RoundToPixel(armEnd.x + stretch * (opposite.x - armEnd.x), armEnd.y + stretch * (opposite.y - armEnd.y)));
+    const OV_LineSegment firstModules(Rounded(armEnd), Rounded(Between(armEnd, opposite, stretch)));
     TimingSide found;
     found.border =
         TraceCodeBorder(binary, firstModules, codeSide, module, length, {0.75, kPerspective * kFirstModules});
@@ -110,8 +108,7 @@ void TurnToTimingSide(const OVMatrix& binary, const RealPoint& armEnd, const Rea
     const double farthest = kPerspective * armEnd.DistanceTo(opposite);
     const RealPoint along = UnitFrom(armEnd, opposite);
     for (double turn = -farthest; turn <= farthest; turn += kStep * module) {
-        const OV_LineSegment line(RoundToPixel(armEnd.x, armEnd.y),
-                                  RoundToPixel(opposite.x - turn * along.y, opposite.y + turn * along.x));
+        const OV_LineSegment line(Rounded(armEnd), Rounded(opposite + RealPoint(-along.y, along.x) * turn));
         ProbeTimingSide(binary, line, codeSide, module, found);
     }
 }
@@ -151,8 +148,8 @@ bool IsSolidArm(const OVMatrix& binary, const RealPoint& corner, const RealPoint
                 double module) {
     constexpr float kLeastInk = 0.85f;
     const RealPoint inward = UnitFrom(corner, otherEnd);
-    const double x = inward.x * module / 2, y = inward.y * module / 2;
-    const OV_LineSegment line(RoundToPixel(corner.x + x, corner.y + y), RoundToPixel(end.x + x, end.y + y));
+    const RealPoint shift = inward * (module / 2);
+    const OV_LineSegment line(Rounded(corner + shift), Rounded(end + shift));
     return OV_BinaryImageProbeLine({&binary, line}, 0).CalcWhitePixelRatio() >= kLeastInk;
 }
 
@@ -189,7 +186,7 @@ JudgedCorner JudgeCorner(const OVMatrix& binary, const SolidCorner& arms) {
     }
     RealPoint crossing = opposite;
     CrossInfiniteLines(a.border, b.border, crossing);
-    return {(2 * better.value + worse.value) / 3, module, RoundToPixel(crossing.x, crossing.y)};
+    return {(2 * better.value + worse.value) / 3, module, Rounded(crossing)};
 }
 
 }  // namespace
@@ -212,9 +209,9 @@ void LVXContourClassifier::RejudgeDataMatrix(int contour, CodeConnBlock& block) 
     }
     if (best.score < kLeastScore) return;
 
-    const OVPoint_<int> first = RoundToPixel(arms.firstEnd.x, arms.firstEnd.y);
-    const OVPoint_<int> corner = RoundToPixel(arms.corner.x, arms.corner.y);
-    const OVPoint_<int> second = RoundToPixel(arms.secondEnd.x, arms.secondEnd.y);
+    const OVPoint_<int> first = Rounded(arms.firstEnd);
+    const OVPoint_<int> corner = Rounded(arms.corner);
+    const OVPoint_<int> second = Rounded(arms.secondEnd);
     // Clockwise around the blob the arms lead from vertex 2 over the corner to vertex 0.
     block.vertices = {second, best.opposite, first, corner};
     block.contourIndex = contour;

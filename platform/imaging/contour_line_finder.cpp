@@ -4,6 +4,8 @@
 #include <cmath>
 #include <cstdint>
 
+#include "platform/base/linefit.h"
+
 namespace orvane {
 namespace {
 
@@ -166,9 +168,12 @@ private:
         constexpr double kOnLine = 0.6;
         const int count = piece.pointCount();
         if (count < kLeastPoints) return;
-        const FittedLine line = FitMiddle(piece);
+        const LineFit line = FitMiddle(piece);
+        const OVPoint_<double> centre = line.GetCentre(), direction = line.GetDirection();
         const int reach = std::max(kLeastReach, count / kPointsPerStepOfReach);
-        const auto isOnLine = [&](int32_t index) { return line.DistanceTo(At(index)) <= kOnLine; };
+        const auto isOnLine = [&](int32_t index) {
+            return std::abs(Cross(direction, At(index).Real() - centre)) <= kOnLine;
+        };
         const Piece old = piece;
         for (int i = 0; i <= reach; ++i) {
             if (!isOnLine(old.start + i)) continue;
@@ -183,27 +188,11 @@ private:
         if (piece.start >= piece.end) piece = old;
     }
 
-    struct FittedLine {
-        double x, y, directionX, directionY;
-        double DistanceTo(const Point& p) const { return std::abs(directionX * (p.y - y) - directionY * (p.x - x)); }
-    };
-
-    FittedLine FitMiddle(const Piece& piece) const {  // without an eighth of the points at each end
+    LineFit FitMiddle(const Piece& piece) const {  // without an eighth of the points at each end
         const int32_t skipped = piece.pointCount() / 8;
-        const Point origin = At(piece.start);
-        int64_t x = 0, y = 0, xx = 0, yy = 0, xy = 0;
-        for (int32_t i = piece.start + skipped; i <= piece.end - skipped; ++i) {
-            const int64_t dx = At(i).x - origin.x, dy = At(i).y - origin.y;
-            x += dx;
-            y += dy;
-            xx += dx * dx;
-            yy += dy * dy;
-            xy += dx * dy;
-        }
-        const double count = piece.pointCount() - 2 * skipped, meanX = x / count, meanY = y / count;
-        const double angle =
-            std::atan2(2 * (xy / count - meanX * meanY), xx / count - meanX * meanX - yy / count + meanY * meanY) / 2;
-        return {origin.x + meanX, origin.y + meanY, std::cos(angle), std::sin(angle)};
+        LineFit fit;
+        for (int32_t i = piece.start + skipped; i <= piece.end - skipped; ++i) fit.Add(At(i));
+        return fit;
     }
 
     bool IsStraight(const Piece& piece) const {

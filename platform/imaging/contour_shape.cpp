@@ -6,6 +6,7 @@
 #include <opencv2/imgproc.hpp>
 
 #include "platform/base/infiniteline.h"
+#include "platform/base/linefit.h"
 
 namespace orvane {
 namespace {
@@ -15,11 +16,6 @@ using Point = OVPoint_<int>;
 int64_t Turn(const Point& a, const Point& b, const Point& c) {
     return int64_t{b.x - a.x} * (c.y - b.y) - int64_t{b.y - a.y} * (c.x - b.x);
 }
-
-double Dot(const RealPoint& a, const RealPoint& b) { return a.x * b.x + a.y * b.y; }
-double Cross(const RealPoint& a, const RealPoint& b) { return a.x * b.y - a.y * b.x; }
-RealPoint Minus(const RealPoint& a, const RealPoint& b) { return {a.x - b.x, a.y - b.y}; }
-RealPoint Real(const Point& p) { return {static_cast<double>(p.x), static_cast<double>(p.y)}; }
 
 // Appends a point to a chain that only turns clockwise.
 void AppendConvex(ContourPoints contour, std::vector<int32_t>& chain, std::size_t chainStart, int32_t point) {
@@ -45,7 +41,7 @@ public:
           mPlacesPerPixel(std::max(std::abs(direction.x), std::abs(direction.y))),
           mIsTouched(static_cast<std::size_t>(length * mPlacesPerPixel) + 1, false) {}
     void Add(const Point& p) {
-        const RealPoint fromStart = Minus(Real(p), mStart);
+        const RealPoint fromStart = p.Real() - mStart;
         if (std::abs(Cross(mDirection, fromStart) - mDepth) > mTouchDistance) return;
         const double place = Dot(mDirection, fromStart) * mPlacesPerPixel + 0.5;
         if (place >= 0 && place < static_cast<double>(mIsTouched.size()))
@@ -74,27 +70,14 @@ void VisitSide(ContourPoints outline, int32_t firstCorner, int32_t secondCorner,
 // Least squares through the contour points near the chord between two corners.
 StraightSide FitSide(ContourPoints outline, int32_t firstCorner, int32_t secondCorner) {
     constexpr double kNearChord = 1.6;
-    StraightSide side{Real(outline[firstCorner]), Real(outline[secondCorner]), 0};
+    StraightSide side{outline[firstCorner].Real(), outline[secondCorner].Real(), 0};
     const RealPoint chord = side.Direction(), origin = side.start;
-    double count = 0, x = 0, y = 0, xx = 0, yy = 0, xy = 0;
+    LineFit fit;
     VisitSide(outline, firstCorner, secondCorner, [&](const Point& p) {
-        const RealPoint d = Minus(Real(p), origin);
-        if (std::abs(Cross(chord, d)) > kNearChord) return;
-        ++count;
-        x += d.x;
-        y += d.y;
-        xx += d.x * d.x;
-        yy += d.y * d.y;
-        xy += d.x * d.y;
+        if (std::abs(Cross(chord, p.Real() - origin)) <= kNearChord) fit.Add(p);
     });
-    x /= count;
-    y /= count;
-    const double angle = std::atan2(2 * (xy / count - x * y), xx / count - x * x - yy / count + y * y) / 2;
-    const RealPoint direction(std::cos(angle), std::sin(angle)), centre(origin.x + x, origin.y + y);
-    const auto footOf = [&](const RealPoint& p) {
-        const double along = Dot(direction, Minus(p, centre));
-        return RealPoint(centre.x + along * direction.x, centre.y + along * direction.y);
-    };
+    const RealPoint centre = fit.GetCentre(), direction = fit.GetDirection();
+    const auto footOf = [&](const RealPoint& p) { return centre + direction * Dot(direction, p - centre); };
     side.start = footOf(side.start);
     side.end = footOf(side.end);
 
@@ -134,15 +117,15 @@ std::vector<int32_t> FindHull(ContourPoints contour) {
 LeastBox FindLeastBox(ContourPoints contour, const std::vector<int32_t>& hull) {
     LeastBox best;
     if (hull.empty()) return best;
-    best.centre = Real(contour[hull[0]]);
+    best.centre = contour[hull[0]].Real();
     double leastArea = std::numeric_limits<double>::max();
     for (std::size_t i = 0; i < hull.size() && hull.size() > 1; ++i) {
-        const RealPoint start = Real(contour[hull[i]]), end = Real(contour[hull[(i + 1) % hull.size()]]);
+        const RealPoint start = contour[hull[i]].Real(), end = contour[hull[(i + 1) % hull.size()]].Real();
         const double length = start.DistanceTo(end);
         const RealPoint along((end.x - start.x) / length, (end.y - start.y) / length);
         double first = 0, last = 0, depth = 0;
         for (int32_t corner : hull) {
-            const RealPoint d = Minus(Real(contour[corner]), start);
+            const RealPoint d = contour[corner].Real() - start;
             const double place = Dot(along, d);
             first = std::min(first, place);
             last = std::max(last, place);
@@ -171,7 +154,7 @@ std::array<RealPoint, 4> CornersAround(const LeastBox& box, double halfLength, d
 
 OVQuadPoints RoundCorners(const std::array<RealPoint, 4>& corners) {
     OVQuadPoints rounded;
-    for (int i = 0; i < 4; ++i) rounded[i] = RoundToPixel(corners[i].x, corners[i].y);
+    for (int i = 0; i < 4; ++i) rounded[i] = Rounded(corners[i]);
     return rounded;
 }
 
@@ -216,7 +199,7 @@ std::vector<StraightSide> FindStraightSides(ContourPoints outline, const std::ve
 double DepthBehind(ContourPoints contour, const StraightSide& side) {
     const RealPoint direction = side.Direction();
     double depth = 0;
-    for (const Point& p : contour) depth = std::max(depth, Cross(direction, Minus(Real(p), side.start)));
+    for (const Point& p : contour) depth = std::max(depth, Cross(direction, p.Real() - side.start));
     return depth;
 }
 

@@ -4,6 +4,8 @@
 #include <cmath>
 #include <cstddef>
 
+#include "platform/base/infiniteline.h"
+
 namespace orvane {
 namespace {
 
@@ -14,22 +16,13 @@ double LeastShareOfShortArm(float minRatio) {
     return minRatio > 0 ? kRatioTolerance * minRatio : kUsualShortArm;
 }
 
-bool CrossSides(const StraightSide& a, const StraightSide& b, RealPoint& crossing) {
-    const RealPoint u = a.Direction(), v = b.Direction();
-    const double determinant = u.x * v.y - u.y * v.x;
-    if (determinant == 0) return false;
-    const double along = ((b.start.x - a.start.x) * v.y - (b.start.y - a.start.y) * v.x) / determinant;
-    crossing = {a.start.x + along * u.x, a.start.y + along * u.y};
-    return true;
-}
-
 // A long arm that noise has bent a little comes in pieces.
 std::vector<StraightSide> JoinStraightPieces(std::vector<StraightSide> sides) {
     constexpr double kMostBend = 0.1;
     for (std::size_t i = 0; i < sides.size() && sides.size() > 2;) {
         const std::size_t next = (i + 1) % sides.size();
         const RealPoint u = sides[i].Direction(), v = sides[next].Direction();
-        if (u.x * v.x + u.y * v.y < 0 || std::abs(u.x * v.y - u.y * v.x) > kMostBend) {
+        if (Dot(u, v) < 0 || std::abs(Cross(u, v)) > kMostBend) {
             ++i;
             continue;
         }
@@ -59,12 +52,12 @@ std::vector<SolidCorner> FindSolidCorners(const std::vector<StraightSide>& piece
         const StraightSide &first = sides[i], &second = sides[(i + 1) % sides.size()];
         if (first.contact < kLeastContact || second.contact < kLeastContact) continue;
         const RealPoint u = first.Direction(), v = second.Direction();
-        if (std::abs(u.x * v.x + u.y * v.y) > kLargestCosine) continue;
+        if (std::abs(Dot(u, v)) > kLargestCosine) continue;
         const double longArm = std::max(first.Length(), second.Length());
         const double shortArm = std::min(first.Length(), second.Length());
         if (longArm < kLeastLongArm * blobLength || shortArm < leastShortArm * longArm) continue;
         SolidCorner corner{first.start, {}, second.end};
-        if (CrossSides(first, second, corner.corner)) corners.push_back(corner);
+        if (CrossLines(first.start, u, second.start, v, corner.corner)) corners.push_back(corner);
     }
     return corners;
 }

@@ -20,7 +20,7 @@ CodeConnBlock SquareBlock(const ContourMeasure& measured, double side) {
     CodeConnBlock block;
     block.contourIndex = measured.contour;
     block.vertices = RoundCorners(CornersAround(measured.box, (length - 1) / 2, (width - 1) / 2));
-    block.centre = RoundToPixel(measured.box.centre.x, measured.box.centre.y);
+    block.centre = Rounded(measured.box.centre);
     block.longSide = static_cast<int32_t>(std::lround(length));
     block.shortSide = static_cast<int32_t>(std::lround(width));
     block.angle = CalcDegreesOfVector(measured.box.along.x, measured.box.along.y, 180) % 90;
@@ -111,8 +111,7 @@ bool FinderBlockSearch::HasFinderRuns(const LeastBox& square, const RealPoint& d
     constexpr int kRuns = 5, kInk = 255;
     constexpr double kModules[kRuns] = {1, 1, 3, 1, 1};
     const double half = kProbeModules / 2 * module;
-    const OV_LineSegment line(RoundToPixel(square.centre.x - half * direction.x, square.centre.y - half * direction.y),
-                              RoundToPixel(square.centre.x + half * direction.x, square.centre.y + half * direction.y));
+    const OV_LineSegment line(Rounded(square.centre - direction * half), Rounded(square.centre + direction * half));
     OV_BinaryImageProbeLine::ParameterObject settings(&mScene.binary, line);
     settings.mostRuns = kRuns;
     settings.firstColour = kInk;
@@ -188,7 +187,7 @@ bool FinderBlockSearch::FindBullseye(int32_t hole, CodeConnBlock& out) const {
     out.radius = static_cast<float>(radius + (kCircles - circles) * radius / circles);
     out.moduleSize = out.radius / 5.5f;
     const RealPoint centre = CentreOf(hole);
-    out.centre = RoundToPixel(centre.x, centre.y);
+    out.centre = Rounded(centre);
     const double r = out.radius;
     out.vertices = RoundCorners({RealPoint(centre.x - r, centre.y - r), RealPoint(centre.x + r, centre.y - r),
                                  RealPoint(centre.x + r, centre.y + r), RealPoint(centre.x - r, centre.y + r)});

@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "platform/base/errorcodes.h"
+#include "platform/base/transform.h"
 #include "platform/imaging/image_limits.h"
 #include "platform/imaging/ov_matrix_cv.h"
 
@@ -32,17 +33,6 @@ std::shared_ptr<void> MakeZeroedBuffer(size_t bytes) {
 
 bool IsSizeAllowed(int64_t rows, int64_t columns) {
     return rows > 0 && columns > 0 && rows * columns <= kMaxImagePixels;
-}
-
-// Sum of products with a test against cancellation: what remains of large terms is rounding error.
-bool IsNotZero(std::initializer_list<double> terms) {
-    constexpr double kRoundingShare = 1e-13;
-    double sum = 0, magnitude = 0;
-    for (double term : terms) {
-        sum += term;
-        magnitude += std::abs(term);
-    }
-    return std::isfinite(sum) && std::abs(sum) > kRoundingShare * magnitude;
 }
 
 struct PixelLayout {
@@ -218,25 +208,11 @@ void OVMatrix::SetMat(void* data, int rows, int columns, int type) {
 
 bool OVMatrix::Invert() {
     if (mType != k64F || mColumns != 3 || (mRows != 2 && mRows != 3)) return false;
-    double m[9] = {0, 0, 0, 0, 0, 0, 0, 0, 1};
-    for (int row = 0; row < mRows; ++row) std::copy_n(ptr<double>(row), 3, m + 3 * row);
-
-    const std::initializer_list<double> terms = {m[0] * m[4] * m[8],  m[1] * m[5] * m[6],  m[2] * m[3] * m[7],
-                                                 -m[2] * m[4] * m[6], -m[1] * m[3] * m[8], -m[0] * m[5] * m[7]};
-    if (!IsNotZero(terms)) return false;
-    double determinant = 0;
-    for (double term : terms) determinant += term;
-
-    double inverse[9] = {
-        m[4] * m[8] - m[5] * m[7], m[2] * m[7] - m[1] * m[8], m[1] * m[5] - m[2] * m[4],
-        m[5] * m[6] - m[3] * m[8], m[0] * m[8] - m[2] * m[6], m[2] * m[3] - m[0] * m[5],
-        m[3] * m[7] - m[4] * m[6], m[1] * m[6] - m[0] * m[7], m[0] * m[4] - m[1] * m[3],
-    };
-    for (double& value : inverse) {
-        value /= determinant;
-        if (!std::isfinite(value)) return false;
-    }
-    for (int row = 0; row < mRows; ++row) std::copy_n(inverse + 3 * row, 3, ptr<double>(row));
+    Transform::Values values = Transform().GetValues();
+    for (int row = 0; row < mRows; ++row) std::copy_n(ptr<double>(row), 3, values.data() + 3 * row);
+    const std::optional<Transform> inverse = Transform(values).Inverse();
+    if (!inverse) return false;
+    for (int row = 0; row < mRows; ++row) std::copy_n(inverse->GetValues().data() + 3 * row, 3, ptr<double>(row));
     return true;
 }
 

@@ -7,63 +7,34 @@
 #include <numbers>
 #include <opencv2/imgproc.hpp>
 
+#include "platform/base/transform.h"
 #include "platform/imaging/image_limits.h"
 #include "platform/imaging/ov_matrix_cv.h"
 
 namespace orvane {
 namespace {
 
-using Coefficients = std::array<double, 9>;
-constexpr Coefficients kIdentity = {1, 0, 0, 0, 1, 0, 0, 0, 1};
-constexpr double kOutside = 1000000;
-
 bool IsTransform(const OVMatrix* m) {
     return m && m->type() == OVMatrix::k64F && m->GetCols() == 3 && (m->GetRows() == 2 || m->GetRows() == 3);
 }
 
-Coefficients ReadCoefficients(const OVMatrix& m) {
-    Coefficients values = kIdentity;
+Transform ReadTransform(const OVMatrix& m) {
+    Transform::Values values = Transform().GetValues();
     for (int row = 0; row < m.GetRows(); ++row) std::copy_n(m.ptr<double>(row), 3, &values[3 * row]);
-    return values;
+    return Transform(values);
 }
 
-OVMatrix MakeTransform(const Coefficients& values, int rows) {
+OVMatrix MakeMatrix(const Transform& transform, int rows) {
     OVMatrix m(rows, 3, OVMatrix::k64F);
-    std::copy_n(values.data(), 3 * rows, m.GetMat());
+    std::copy_n(transform.GetValues().data(), 3 * rows, m.GetMat());
     return m;
 }
 
-bool IsAffine(const Coefficients& m) { return m[6] == 0 && m[7] == 0 && m[8] != 0; }
-
-Coefficients Multiply(const Coefficients& a, const Coefficients& b) {
-    Coefficients product;
-    for (int row = 0; row < 3; ++row) {
-        for (int column = 0; column < 3; ++column) {
-            product[3 * row + column] =
-                a[3 * row] * b[column] + a[3 * row + 1] * b[3 + column] + a[3 * row + 2] * b[6 + column];
-        }
-    }
-    return product;
-}
-
-void MultiplyFromLeft(OVMatrix& m, const Coefficients& left) {
+void MultiplyFromLeft(OVMatrix& m, const Transform& left) {
     if (!IsTransform(&m)) return;
-    const Coefficients product = Multiply(left, ReadCoefficients(m));
-    const bool fits = m.GetRows() == 3 || (product[6] == 0 && product[7] == 0 && product[8] == 1);
-    m = MakeTransform(product, fits ? m.GetRows() : 3);
-}
-
-double KeepFinite(double value) { return value >= -kOutside ? std::min(value, kOutside) : -kOutside; }
-
-OVPoint_<double> MapPoint(const Coefficients& m, double x, double y) {
-    const double w = m[6] * x + m[7] * y + m[8];
-    if (!(std::abs(w) > 1e-15)) return {-kOutside, -kOutside};
-    return {KeepFinite((m[0] * x + m[1] * y + m[2]) / w), KeepFinite((m[3] * x + m[4] * y + m[5]) / w)};
-}
-
-OVPoint_<int> MapToPixel(const Coefficients& m, const OVPoint_<int>& p) {
-    const OVPoint_<double> mapped = MapPoint(m, p.x, p.y);
-    return {static_cast<int>(std::round(mapped.x)), static_cast<int>(std::round(mapped.y))};
+    const Transform product = left * ReadTransform(m);
+    const bool fits = m.GetRows() == 3 || (product.IsAffine() && product.GetValues()[8] == 1);
+    m = MakeMatrix(product, fits ? m.GetRows() : 3);
 }
 
 // 0 to 3 for multiples of 90 degrees, -1 for every other angle.
@@ -86,10 +57,10 @@ Direction GetDirection(double degrees) {
     return {std::cos(radians), std::sin(radians)};
 }
 
-Coefficients RotationAbout(double x, double y, double degrees, double scale) {
+Transform RotationAbout(double x, double y, double degrees, double scale) {
     const Direction d = GetDirection(degrees);
     const double c = d.cosine * scale, s = d.sine * scale;
-    return {c, s, (1 - c) * x - s * y, -s, c, s * x + (1 - c) * y, 0, 0, 1};
+    return Transform({c, s, (1 - c) * x - s * y, -s, c, s * x + (1 - c) * y, 0, 0, 1});
 }
 
 cv::Size2d GetRotatedSize(int width, int height, double degrees) {
@@ -97,23 +68,20 @@ cv::Size2d GetRotatedSize(int width, int height, double degrees) {
     return {std::round(c * width + s * height), std::round(s * width + c * height)};
 }
 
-Coefficients RotationOfImage(int width, int height, double degrees) {
+Transform RotationOfImage(int width, int height, double degrees) {
     const double w = width, h = height;
     switch (GetQuarterTurns(degrees)) {  // pixel centres land on pixel centres
         case 0:
-            return kIdentity;
+            return {};
         case 1:
-            return {0, 1, 0, -1, 0, w - 1, 0, 0, 1};
+            return Transform({0, 1, 0, -1, 0, w - 1, 0, 0, 1});
         case 2:
-            return {-1, 0, w - 1, 0, -1, h - 1, 0, 0, 1};
+            return Transform({-1, 0, w - 1, 0, -1, h - 1, 0, 0, 1});
         case 3:
-            return {0, -1, h - 1, 1, 0, 0, 0, 0, 1};
+            return Transform({0, -1, h - 1, 1, 0, 0, 0, 0, 1});
     }
-    Coefficients m = RotationAbout(w / 2, h / 2, degrees, 1);
     const cv::Size2d size = GetRotatedSize(width, height, degrees);
-    m[2] += (size.width - w) / 2;
-    m[5] += (size.height - h) / 2;
-    return m;
+    return Transform::Shift((size.width - w) / 2, (size.height - h) / 2) * RotationAbout(w / 2, h / 2, degrees, 1);
 }
 
 bool HasCollinearPoints(std::span<const OVPoint_<float>> quad) {
@@ -155,7 +123,7 @@ bool FitsWarp(const OVMatrix& source) { return std::max(source.GetRows(), source
 
 }  // namespace
 
-OVRef<OVMatrix> OVTransform::GetIdentityMatrix() { return MakeOVRefOfObject<OVMatrix>(MakeTransform(kIdentity, 3)); }
+OVRef<OVMatrix> OVTransform::GetIdentityMatrix() { return MakeOVRefOfObject<OVMatrix>(MakeMatrix({}, 3)); }
 
 OVRef<OVMatrix> OVTransform::CreateOperateMatFromValue(const double values[9]) {
     OVRef<OVMatrix> m = MakeOVRefOfObject<OVMatrix>(3, 3, OVMatrix::k64F);
@@ -164,16 +132,16 @@ OVRef<OVMatrix> OVTransform::CreateOperateMatFromValue(const double values[9]) {
 }
 
 void OVTransform::ConvertOperateMatToValue(const OVMatrix& m, double values[9]) {
-    const Coefficients coefficients = IsTransform(&m) ? ReadCoefficients(m) : kIdentity;
-    std::copy(coefficients.begin(), coefficients.end(), values);
+    const Transform transform = IsTransform(&m) ? ReadTransform(m) : Transform();
+    std::copy_n(transform.GetValues().data(), 9, values);
 }
 
 void OVTransform::AddShiftToOperateMat(OVMatrix& m, double x, double y) {
-    MultiplyFromLeft(m, {1, 0, -x, 0, 1, -y, 0, 0, 1});
+    MultiplyFromLeft(m, Transform::Shift(-x, -y));
 }
 
 void OVTransform::AddScaleTimeToOperateMat(OVMatrix& m, double sx, double sy) {
-    MultiplyFromLeft(m, {sx, 0, 0, 0, sy, 0, 0, 0, 1});
+    MultiplyFromLeft(m, Transform::Scale(sx, sy));
 }
 
 void OVTransform::AddRotateMatToOperateMat(OVMatrix& m, const OVMatrix& rotation2x3) {
@@ -181,15 +149,15 @@ void OVTransform::AddRotateMatToOperateMat(OVMatrix& m, const OVMatrix& rotation
 }
 
 void OVTransform::AddPrespectiveMatToOperateMat(OVMatrix& m, const OVMatrix& p) {
-    if (IsTransform(&p)) MultiplyFromLeft(m, ReadCoefficients(p));
+    if (IsTransform(&p)) MultiplyFromLeft(m, ReadTransform(p));
 }
 
 OVRef<OVMatrix> OVTransform::GetRotationMatrix(const OVPoint_<float>& centre, double degrees, double scale) {
-    return MakeOVRefOfObject<OVMatrix>(MakeTransform(RotationAbout(centre.x, centre.y, degrees, scale), 2));
+    return MakeOVRefOfObject<OVMatrix>(MakeMatrix(RotationAbout(centre.x, centre.y, degrees, scale), 2));
 }
 
 OVRef<OVMatrix> OVTransform::CalRotateTransformMat(int width, int height, double degrees) {
-    return MakeOVRefOfObject<OVMatrix>(MakeTransform(RotationOfImage(width, height, degrees), 2));
+    return MakeOVRefOfObject<OVMatrix>(MakeMatrix(RotationOfImage(width, height, degrees), 2));
 }
 
 OVRef<OVMatrix> OVTransform::GetRotateInvertedMatrix(const OVMatrix& rotation2x3) {
@@ -226,8 +194,8 @@ void OVTransform::CalOperatePts(const OVPoint_<int>* in, OVPoint_<int>* out, int
         if (in != out) std::copy_n(in, std::max(count, 0), out);
         return;
     }
-    const Coefficients coefficients = ReadCoefficients(*m);
-    for (int i = 0; i < count; ++i) out[i] = MapToPixel(coefficients, in[i]);
+    const Transform transform = ReadTransform(*m);
+    for (int i = 0; i < count; ++i) out[i] = Rounded(transform.Map(in[i]));
 }
 
 OVQuadPoints OVTransform::CalOperatePts(const OVQuadPoints& points, const OVMatrix* m) {
@@ -246,16 +214,16 @@ void OVTransform::OVPerspectiveTransform(const std::vector<OVPoint_<float>>& in,
         out.clear();
         return;
     }
-    const Coefficients coefficients = ReadCoefficients(*m);
+    const Transform transform = ReadTransform(*m);
     out.resize(in.size());
     for (size_t i = 0; i < in.size(); ++i) {
-        const OVPoint_<double> mapped = MapPoint(coefficients, in[i].x, in[i].y);
+        const OVPoint_<double> mapped = transform.Map(in[i]);
         out[i].Set(mapped.x, mapped.y);
     }
 }
 
 void OVTransform::OVPerspectiveTransform(const OVPoint_<int>& in, OVPoint_<int>& out, const OVMatrix* m) {
-    if (IsTransform(m)) out = MapToPixel(ReadCoefficients(*m), in);
+    if (IsTransform(m)) out = Rounded(ReadTransform(*m).Map(in));
 }
 
 bool OVTransform::Scale(const OVMatrix& source, OVMatrix& destination, double fx, double fy, int interpolation) {
@@ -277,7 +245,7 @@ bool OVTransform::Scale(const OVMatrix& source, OVMatrix& destination, double fx
 bool OVTransform::Rotate(const OVMatrix& source, OVMatrix& destination, double degrees, int interpolation,
                          OVMatrix* sourceToDestination) {
     if (source.empty() || !std::isfinite(degrees)) return false;
-    const Coefficients m = RotationOfImage(source.GetCols(), source.GetRows(), degrees);
+    const Transform m = RotationOfImage(source.GetCols(), source.GetRows(), degrees);
     const cv::Mat image = AsMat(source);
     cv::Mat turned;
     const int quarterTurns = GetQuarterTurns(degrees);
@@ -289,13 +257,13 @@ bool OVTransform::Rotate(const OVMatrix& source, OVMatrix& destination, double d
     } else {
         const cv::Size2d size = GetRotatedSize(source.GetCols(), source.GetRows(), degrees);
         if (!FitsWarp(source) || size.area() > kMaxImagePixels || size.empty()) return false;
-        const cv::Mat affine(2, 3, CV_64F, const_cast<double*>(m.data()));
+        const cv::Mat affine(2, 3, CV_64F, const_cast<double*>(m.GetValues().data()));
         if (!GuardCv(
                 [&] { cv::warpAffine(image, turned, affine, cv::Size(size), ToCvWarpInterpolation(interpolation)); }))
             return false;
     }
     destination = FromMat(turned);
-    if (sourceToDestination) *sourceToDestination = MakeTransform(m, 2);
+    if (sourceToDestination) *sourceToDestination = MakeMatrix(m, 2);
     return true;
 }
 
@@ -305,7 +273,7 @@ bool OVTransform::OVWarpPerspective(const OVMatrix& source, OVMatrix& destinatio
     if (width < 1 || height < 1 || int64_t{width} * height > kMaxWarpPixels) return false;
     OVMatrix inverse(sourceToDestination);
     if (!inverse.Invert()) return false;
-    Coefficients toSource = ReadCoefficients(inverse);
+    Transform toSource = ReadTransform(inverse);
 
     OVMatrix part;
     const OVMatrix* used = &source;
@@ -314,7 +282,7 @@ bool OVTransform::OVWarpPerspective(const OVMatrix& source, OVMatrix& destinatio
         part = OVMatrix(source, region, false);
         if (!FitsWarp(part)) return false;
         used = &part;
-        toSource = Multiply({1, 0, -double(region.x), 0, 1, -double(region.y), 0, 0, 1}, toSource);
+        toSource = Transform::Shift(-region.x, -region.y) * toSource;
     }
 
     const int flags = ToCvWarpInterpolation(interpolation) | cv::WARP_INVERSE_MAP;
@@ -323,12 +291,12 @@ bool OVTransform::OVWarpPerspective(const OVMatrix& source, OVMatrix& destinatio
     const cv::Size size(width, height);
     cv::Mat warped;
     const bool done = GuardCv([&] {
-        if (IsAffine(toSource)) {
-            for (int i = 0; i < 6; ++i) toSource[i] /= toSource[8];
-            cv::warpAffine(AsMat(*used), warped, cv::Mat(2, 3, CV_64F, toSource.data()), size, flags, border, value);
+        Transform::Values values = toSource.GetValues();
+        if (toSource.IsAffine()) {
+            for (int i = 0; i < 6; ++i) values[i] /= values[8];
+            cv::warpAffine(AsMat(*used), warped, cv::Mat(2, 3, CV_64F, values.data()), size, flags, border, value);
         } else {
-            cv::warpPerspective(AsMat(*used), warped, cv::Mat(3, 3, CV_64F, toSource.data()), size, flags, border,
-                                value);
+            cv::warpPerspective(AsMat(*used), warped, cv::Mat(3, 3, CV_64F, values.data()), size, flags, border, value);
         }
     });
     if (!done) return false;
@@ -340,15 +308,15 @@ OVRect_<int> OVTransform::GetSourceOfWarp(const OVMatrix& source, const OVMatrix
                                           int height) {
     const OVRect_<int> whole(0, 0, source.GetCols(), source.GetRows());
     if (source.empty() || !IsTransform(&destinationToSource)) return whole;
-    const Coefficients toSource = ReadCoefficients(destinationToSource);
+    const Transform toSource = ReadTransform(destinationToSource);
     constexpr int kInterpolationReach = 2;
     const int lastColumn = source.GetCols() - 1, lastRow = source.GetRows() - 1;
     double left = lastColumn, top = lastRow, right = 0, bottom = 0;
     bool anyBefore = false, anyBehind = false;  // a horizon through the picture spreads it over the whole plane
     for (const auto& [x, y] :
          {OVPoint_<int>(0, 0), OVPoint_<int>(width, 0), OVPoint_<int>(width, height), OVPoint_<int>(0, height)}) {
-        (toSource[6] * x + toSource[7] * y + toSource[8] > 0 ? anyBefore : anyBehind) = true;
-        const OVPoint_<double> p = MapPoint(toSource, x, y);
+        (toSource.GetDepth(x, y) > 0 ? anyBefore : anyBehind) = true;
+        const OVPoint_<double> p = toSource.Map(x, y);
         left = std::min(left, p.x);
         right = std::max(right, p.x);
         top = std::min(top, p.y);

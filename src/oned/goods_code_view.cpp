@@ -8,6 +8,7 @@
 
 #include "oned/goods_row.h"
 #include "platform/base/mathutils.h"
+#include "platform/base/median.h"
 #include "platform/imaging/ov_blur.h"
 #include "platform/imaging/ov_color.h"
 #include "platform/imaging/ov_transform.h"
@@ -198,18 +199,13 @@ struct Slant {
     float At(float place) const { return offset + slope * place; }
 };
 
-float TakeMedian(std::vector<float>& values) {
-    std::nth_element(values.begin(), values.begin() + values.size() / 2, values.end());
-    return values[values.size() / 2];
-}
-
 // Equal codes may stand side by side: only the rows through one of them count.
 void KeepOneCode(std::vector<GoodsRow>& rows, const std::string& text) {
     std::vector<float> places;
     for (const GoodsRow& row : rows) {
         if (row.text == text) places.push_back(row.first);
     }
-    const float place = TakeMedian(places);
+    const float place = MedianOf(places);
     for (GoodsRow& row : rows) {
         if (row.text != text || std::abs(row.first - place) > std::abs(row.last - row.first) / 2) row = {};
     }
@@ -224,9 +220,9 @@ Slant FitSlant(const std::vector<Point>& points) {
         }
     }
     Slant slant;
-    if (!slopes.empty()) slant.slope = TakeMedian(slopes);
+    if (!slopes.empty()) slant.slope = MedianOf(slopes);
     for (const Point& point : points) offsets.push_back(point.y - slant.slope * point.x);
-    if (!offsets.empty()) slant.offset = TakeMedian(offsets);
+    if (!offsets.empty()) slant.offset = MedianOf(offsets);
     return slant;
 }
 
@@ -284,7 +280,7 @@ private:
         constexpr float kLargestGap = 0.18f;  // of all rows
         std::vector<float> steps;
         for (int row : mRows) steps.push_back(MeasureStep(bar, row));
-        const float half = TakeMedian(steps) / 2;
+        const float half = MedianOf(steps) / 2;
         const int count = mPicture.CountRows(), gap = static_cast<int>(kLargestGap * count);
         const int middle = mRows[mRows.size() / 2];
         const auto measureShare = [&](int row) { return MeasureStep(bar, row) / half; };

@@ -7,6 +7,7 @@
 #include <iterator>
 
 #include "pipeline/geometry_helpers.h"
+#include "platform/base/median.h"
 
 namespace orvane::lvx {
 namespace {
@@ -290,9 +291,7 @@ private:
             const int side = top.x + (bottom.x - top.x) * (MidY(*row) - top.y) / (bottom.y - top.y);
             shifts.push_back((atLeft ? left : right) - side);
         }
-        if (shifts.empty()) return 0;
-        std::nth_element(shifts.begin(), shifts.begin() + shifts.size() / 2, shifts.end());
-        return shifts[shifts.size() / 2];
+        return shifts.empty() ? 0 : MedianOf(shifts);
     }
 
     void FindByRows() {

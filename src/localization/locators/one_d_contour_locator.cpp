@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "localization/locators/bar_line_geometry.h"
+#include "platform/base/median.h"
 #include "platform/base/ovlinesegmentalgorithm.h"
 #include "settings/barcode_format.h"
 #include "settings/mode_values.h"
@@ -82,8 +83,7 @@ bool LVX1DContourLocator::KeepLikeBars(BarBlockGroup& group) const {
     if (members.size() >= 2 && members.size() <= 4) {
         std::vector<int> lengths;
         for (const GroupMember& member : members) lengths.push_back(BlockOf(member).longSide);
-        std::sort(lengths.begin(), lengths.end());
-        const int median = lengths[lengths.size() / 2];
+        const int median = MedianOf(lengths);
         const int imageSide = std::max(std::min(contourImage->GetWidth(), contourImage->GetHeight()), 1);
         const int tolerance = int(float(median) * std::min(float(median) / float(imageSide) * 10, 0.5f));
         std::erase_if(members, [&](const GroupMember& member) {
@@ -126,11 +126,7 @@ bool LVX1DContourLocator::SuggestsOneRow(BarBlockGroup& group) const {
 }
 
 float LVX1DContourLocator::ChooseGapLimit(const BarBlockGroup& group, std::vector<float> gaps) const {
-    if (!group.hasEdgeBlock) {
-        const auto median = gaps.begin() + ptrdiff_t(gaps.size() / 2);
-        std::nth_element(gaps.begin(), median, gaps.end());
-        return 4 * *median;
-    }
+    if (!group.hasEdgeBlock) return 4 * MedianOf(gaps);
     float limit = -1;
     for (size_t i = 0; i < group.members.size(); ++i) {
         const CodeConnBlock& block = BlockOf(group.members[i]);

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "main/lvx_barcodezoneformatdetection/ink_border.h"
+#include "platform/base/infiniteline.h"
 
 namespace orvane::lvx {
 namespace {
@@ -16,8 +17,6 @@ using Point = OVPoint_<double>;
 
 constexpr double kQuarterTurn = std::numbers::pi / 2;
 
-double Dot(const Point& a, const Point& b) { return a.x * b.x + a.y * b.y; }
-double Cross(const Point& a, const Point& b) { return a.x * b.y - a.y * b.x; }
 Point DirectionOf(double angle) { return {std::cos(angle), std::sin(angle)}; }
 
 struct Line {
@@ -36,12 +35,12 @@ public:
            bool isRagged)
         : mModuleSize(moduleSize), mIsRagged(isRagged) {
         const OVPoint_<int>&start = edge.GetStartPoint(), &end = edge.GetEndPoint();
-        mMiddle = {(start.x + end.x) / 2.0, (start.y + end.y) / 2.0};
+        mMiddle = MiddleOf(start, end);
         mHalfLength = std::max(start.DistanceTo(end) / 2, 1.0);
         mAngle = std::atan2(end.y - start.y, end.x - start.x);
         const int axis = sideCode < 2 ? 1 : 0, outward = sideCode & 1 ? 1 : -1;
         mTurnOutward = DirectionOf(mAngle + kQuarterTurn)[axis] * outward > 0 ? kQuarterTurn : -kQuarterTurn;
-        for (const OVPoint_<int>& point : ink) mInk.push_back({point.x - mMiddle.x, point.y - mMiddle.y});
+        for (const OVPoint_<int>& point : ink) mInk.push_back(point.Real() - mMiddle);
         MeasureChoices();
     }
 
@@ -101,7 +100,7 @@ private:
     std::vector<Point> FindOuterHull() const {
         std::vector<Point> hull;
         const auto isInside = [this](const Point& a, const Point& b, const Point& c) {
-            return Cross({b.x - a.x, b.y - a.y}, {c.x - a.x, c.y - a.y}) * mTurnOutward >= 0;
+            return Cross(b - a, c - a) * mTurnOutward >= 0;
         };
         for (const Point& point : mInk) {
             while (hull.size() >= 2 && isInside(hull[hull.size() - 2], hull.back(), point)) hull.pop_back();
@@ -166,11 +165,10 @@ Angles ChooseAngles(const std::vector<Border>& borders) {
 
 bool Intersect(const Line& a, const Line& b, OVPoint_<int>& out) {
     constexpr double kNearlyParallel = 0.1;
-    const double sine = Cross(a.direction, b.direction);
-    if (std::abs(sine) < kNearlyParallel) return false;
-    const double along = Cross({b.point.x - a.point.x, b.point.y - a.point.y}, b.direction) / sine;
-    out = {static_cast<int>(std::lround(a.point.x + along * a.direction.x)),
-           static_cast<int>(std::lround(a.point.y + along * a.direction.y))};
+    if (std::abs(Cross(a.direction, b.direction)) < kNearlyParallel) return false;
+    Point crossing;
+    CrossLines(a.point, a.direction, b.point, b.direction, crossing);
+    out = Rounded(crossing);
     return true;
 }
 

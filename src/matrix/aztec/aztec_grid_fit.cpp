@@ -55,9 +55,8 @@ struct AztecGridFit::Equations {
     }
 };
 
-AztecGridFit::AztecGridFit(const OVMatrix& image, const Quad& grid, const Quad& inImage) : mImage(&image) {
-    OVTransform::ConvertOperateMatToValue(*OVTransform::GetPerspectiveTransform(grid, inImage), mToImage);
-}
+AztecGridFit::AztecGridFit(const OVMatrix& image, const Quad& grid, const Quad& inImage)
+    : mImage(&image), mToImage(OVTransform::GetPerspectiveTransform(grid, inImage)->GetMat()) {}
 
 bool AztecGridFit::Fit(int firstRadius, int lastRadius) {
     constexpr double kGrowth = 1.2;
@@ -70,13 +69,11 @@ bool AztecGridFit::Fit(int firstRadius, int lastRadius) {
     return Improve(lastRadius, false) && mBordersInPlace >= kLeastInPlace * mBorders;
 }
 
-void AztecGridFit::MoveOrigin(double column, double row) { ApplyFirst({1, 0, column, 0, 1, row, 0, 0, 1}); }
+void AztecGridFit::MoveOrigin(double column, double row) { mToImage = mToImage * Transform::Shift(column, row); }
 
 OVPoint_<float> AztecGridFit::ToImage(double column, double row) const {
-    const double(&m)[9] = mToImage;
-    const double scale = 1 / (m[6] * column + m[7] * row + m[8]);
-    return {static_cast<float>((m[0] * column + m[1] * row + m[2]) * scale),
-            static_cast<float>((m[3] * column + m[4] * row + m[5]) * scale)};
+    const OVPoint_<double> place = mToImage.Map(column, row);
+    return {static_cast<float>(place.x), static_cast<float>(place.y)};
 }
 
 AztecGridFit::Quad AztecGridFit::ToImage(const Quad& grid) const {
@@ -90,13 +87,6 @@ bool AztecGridFit::IsDark(double column, double row) const {
     return IsInside(point) && IsMostlyDark(point);
 }
 
-// The step leads from new grid numbers to those so far.
-void AztecGridFit::ApplyFirst(const double (&step)[9]) {
-    const OVRef<OVMatrix> toImage = OVTransform::CreateOperateMatFromValue(step);
-    OVTransform::AddPrespectiveMatToOperateMat(*toImage, *OVTransform::CreateOperateMatFromValue(mToImage));
-    OVTransform::ConvertOperateMatToValue(*toImage, mToImage);
-}
-
 bool AztecGridFit::Improve(int radius, bool isAffine) {
     constexpr int kMostLines = 20;  // in each direction; more don't make the grid better
     const int step = (2 * radius + kMostLines) / kMostLines;
@@ -108,13 +98,10 @@ bool AztecGridFit::Improve(int radius, bool isAffine) {
     Row a;
     if (mBorders < 2 * kUnknowns || !equations.Solve(isAffine ? 6 : kUnknowns, a)) return false;
     const double r = radius;  // the equations count in radii
-    const double correction[9] = {1 + a[1], a[2], a[0] * r, a[4], 1 + a[5], a[3] * r, -a[6] / r, -a[7] / r, 1};
-    const OVRef<OVMatrix> back = OVTransform::CreateOperateMatFromValue(correction);
-    if (!back->Invert()) return false;
-    double toOld[9];
-    OVTransform::ConvertOperateMatToValue(*back, toOld);
-    ApplyFirst(toOld);
-    return true;
+    const Transform correction({1 + a[1], a[2], a[0] * r, a[4], 1 + a[5], a[3] * r, -a[6] / r, -a[7] / r, 1});
+    const std::optional<Transform> toOld = correction.Inverse();
+    if (toOld) mToImage = mToImage * *toOld;
+    return toOld.has_value();
 }
 
 // Every border between neighbours of different colour tells how far the grid is off there.

@@ -3,6 +3,7 @@
 #include <array>
 
 #include "platform/base/ovpoint.h"
+#include "platform/base/transform.h"
 #include "platform/imaging/ov_matrix.h"
 
 namespace orvane::lvx {
@@ -27,7 +28,6 @@ public:
 private:
     struct Equations;
 
-    void ApplyFirst(const double (&step)[9]);
     bool Improve(int radius, bool isAffine);
     void CollectBorders(int radius, int step, bool isAlongRows, Equations& equations);
     double MeasureBorder(const OVPoint_<float>& from, const OVPoint_<float>& to) const;
@@ -35,7 +35,7 @@ private:
     bool IsMostlyDark(const OVPoint_<float>& point) const;
 
     const OVMatrix* mImage;
-    double mToImage[9];
+    Transform mToImage;
     int mBorders = 0, mBordersInPlace = 0;  // of the last round
 };
 

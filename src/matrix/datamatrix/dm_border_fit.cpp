@@ -5,6 +5,7 @@
 #include <optional>
 #include <vector>
 
+#include "platform/base/median.h"
 #include "platform/base/ovlinesegmentalgorithm.h"
 #include "platform/base/ovquad.h"
 #include "platform/imaging/ov_transform.h"
@@ -138,9 +139,7 @@ private:
             }
             std::vector<float> distances;
             for (const OVPoint_<int>& p : points) distances.push_back(std::abs(line.CalcDistanceToPoint(p)));
-            const auto median = distances.begin() + ptrdiff_t(distances.size() / 2);
-            std::nth_element(distances.begin(), median, distances.end());
-            const float limit = std::max(3 * *median, 0.3f * kParts);
+            const float limit = std::max(3 * MedianOf(distances), 0.3f * kParts);
             const auto removed = std::erase_if(
                 points, [&](const OVPoint_<int>& p) { return std::abs(line.CalcDistanceToPoint(p)) > limit; });
             if (removed == 0) return true;

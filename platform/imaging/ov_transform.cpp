@@ -7,7 +7,6 @@
 #include <numbers>
 #include <opencv2/imgproc.hpp>
 
-#include "platform/base/transform.h"
 #include "platform/imaging/image_limits.h"
 #include "platform/imaging/ov_matrix_cv.h"
 
@@ -18,12 +17,6 @@ bool IsTransform(const OVMatrix* m) {
     return m && m->type() == OVMatrix::k64F && m->GetCols() == 3 && (m->GetRows() == 2 || m->GetRows() == 3);
 }
 
-Transform ReadTransform(const OVMatrix& m) {
-    Transform::Values values = Transform().GetValues();
-    for (int row = 0; row < m.GetRows(); ++row) std::copy_n(m.ptr<double>(row), 3, &values[3 * row]);
-    return Transform(values);
-}
-
 OVMatrix MakeMatrix(const Transform& transform, int rows) {
     OVMatrix m(rows, 3, OVMatrix::k64F);
     std::copy_n(transform.GetValues().data(), 3 * rows, m.GetMat());
@@ -32,7 +25,7 @@ OVMatrix MakeMatrix(const Transform& transform, int rows) {
 
 void MultiplyFromLeft(OVMatrix& m, const Transform& left) {
     if (!IsTransform(&m)) return;
-    const Transform product = left * ReadTransform(m);
+    const Transform product = left * TransformOf(m);
     const bool fits = m.GetRows() == 3 || (product.IsAffine() && product.GetValues()[8] == 1);
     m = MakeMatrix(product, fits ? m.GetRows() : 3);
 }
@@ -123,6 +116,13 @@ bool FitsWarp(const OVMatrix& source) { return std::max(source.GetRows(), source
 
 }  // namespace
 
+Transform TransformOf(const OVMatrix& m) {
+    Transform::Values values = Transform().GetValues();
+    if (!IsTransform(&m)) return {};
+    for (int row = 0; row < m.GetRows(); ++row) std::copy_n(m.ptr<double>(row), 3, &values[3 * row]);
+    return Transform(values);
+}
+
 OVRef<OVMatrix> OVTransform::GetIdentityMatrix() { return MakeOVRefOfObject<OVMatrix>(MakeMatrix({}, 3)); }
 
 OVRef<OVMatrix> OVTransform::CreateOperateMatFromValue(const double values[9]) {
@@ -132,7 +132,7 @@ OVRef<OVMatrix> OVTransform::CreateOperateMatFromValue(const double values[9]) {
 }
 
 void OVTransform::ConvertOperateMatToValue(const OVMatrix& m, double values[9]) {
-    const Transform transform = IsTransform(&m) ? ReadTransform(m) : Transform();
+    const Transform transform = TransformOf(m);
     std::copy_n(transform.GetValues().data(), 9, values);
 }
 
@@ -149,7 +149,7 @@ void OVTransform::AddRotateMatToOperateMat(OVMatrix& m, const OVMatrix& rotation
 }
 
 void OVTransform::AddPrespectiveMatToOperateMat(OVMatrix& m, const OVMatrix& p) {
-    if (IsTransform(&p)) MultiplyFromLeft(m, ReadTransform(p));
+    if (IsTransform(&p)) MultiplyFromLeft(m, TransformOf(p));
 }
 
 OVRef<OVMatrix> OVTransform::GetRotationMatrix(const OVPoint_<float>& centre, double degrees, double scale) {
@@ -194,7 +194,7 @@ void OVTransform::CalOperatePts(const OVPoint_<int>* in, OVPoint_<int>* out, int
         if (in != out) std::copy_n(in, std::max(count, 0), out);
         return;
     }
-    const Transform transform = ReadTransform(*m);
+    const Transform transform = TransformOf(*m);
     for (int i = 0; i < count; ++i) out[i] = Rounded(transform.Map(in[i]));
 }
 
@@ -214,7 +214,7 @@ void OVTransform::OVPerspectiveTransform(const std::vector<OVPoint_<float>>& in,
         out.clear();
         return;
     }
-    const Transform transform = ReadTransform(*m);
+    const Transform transform = TransformOf(*m);
     out.resize(in.size());
     for (size_t i = 0; i < in.size(); ++i) {
         const OVPoint_<double> mapped = transform.Map(in[i]);
@@ -223,7 +223,7 @@ void OVTransform::OVPerspectiveTransform(const std::vector<OVPoint_<float>>& in,
 }
 
 void OVTransform::OVPerspectiveTransform(const OVPoint_<int>& in, OVPoint_<int>& out, const OVMatrix* m) {
-    if (IsTransform(m)) out = Rounded(ReadTransform(*m).Map(in));
+    if (IsTransform(m)) out = Rounded(TransformOf(*m).Map(in));
 }
 
 bool OVTransform::Scale(const OVMatrix& source, OVMatrix& destination, double fx, double fy, int interpolation) {
@@ -273,7 +273,7 @@ bool OVTransform::OVWarpPerspective(const OVMatrix& source, OVMatrix& destinatio
     if (width < 1 || height < 1 || int64_t{width} * height > kMaxWarpPixels) return false;
     OVMatrix inverse(sourceToDestination);
     if (!inverse.Invert()) return false;
-    Transform toSource = ReadTransform(inverse);
+    Transform toSource = TransformOf(inverse);
 
     OVMatrix part;
     const OVMatrix* used = &source;
@@ -308,7 +308,7 @@ OVRect_<int> OVTransform::GetSourceOfWarp(const OVMatrix& source, const OVMatrix
                                           int height) {
     const OVRect_<int> whole(0, 0, source.GetCols(), source.GetRows());
     if (source.empty() || !IsTransform(&destinationToSource)) return whole;
-    const Transform toSource = ReadTransform(destinationToSource);
+    const Transform toSource = TransformOf(destinationToSource);
     constexpr int kInterpolationReach = 2;
     const int lastColumn = source.GetCols() - 1, lastRow = source.GetRows() - 1;
     double left = lastColumn, top = lastRow, right = 0, bottom = 0;

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "localization/zone_locator_base.h"
+#include "platform/base/infiniteline.h"
 #include "platform/base/mathutils.h"
 #include "platform/base/ovquad.h"
 #include "platform/imaging/ov_transform.h"
@@ -23,12 +24,11 @@ LineCoefficients CoefficientsOf(const OV_LineSegment& line) {
     return {y1 - y2, x2 - x1, x1 * y2 - x2 * y1};
 }
 
-bool SolveCrossing(const LineCoefficients& p, const LineCoefficients& q, double& x, double& y) {
-    const double determinant = p.a * q.b - p.b * q.a;
-    if (determinant == 0) return false;
-    x = (p.b * q.c - q.b * p.c) / determinant;
-    y = (p.c * q.a - q.c * p.a) / determinant;
-    return true;
+// Of two parallel lines.
+bool AreOneLine(const OV_LineSegment& a, const OV_LineSegment& b) {
+    const LineCoefficients p = CoefficientsOf(a), q = CoefficientsOf(b);
+    const double offset = std::abs(p.a) > std::abs(p.b) ? p.a * q.c - q.a * p.c : p.b * q.c - q.b * p.c;
+    return std::abs(offset) < 0.1;
 }
 
 bool IsWithinMargin(float value, int size, float marginRatio) {
@@ -69,14 +69,12 @@ void GetBoundingRectOfPoints(OVRect_<int>& out, const OVPoint_<int>* points, int
 int IntersectLineSegments(const OV_LineSegmentEnhanced& a, const OV_LineSegmentEnhanced& b, OVPoint_<int>& out,
                           int tolerance) {
     constexpr double kIntRange = 2147483648.0;
-    const LineCoefficients p = CoefficientsOf(a), q = CoefficientsOf(b);
-    double x, y;
-    if (!SolveCrossing(p, q, x, y) || !(std::abs(x) < kIntRange && std::abs(y) < kIntRange)) {
-        const double offset = std::abs(p.a) > std::abs(p.b) ? p.a * q.c - q.a * p.c : p.b * q.c - q.b * p.c;
-        return std::abs(offset) < 0.1 ? SI_SAME_LINE : SI_PARALLEL;
+    OVPoint_<double> crossing;
+    if (!CrossInfiniteLines(a, b, crossing) || std::abs(crossing.x) >= kIntRange || std::abs(crossing.y) >= kIntRange) {
+        return AreOneLine(a, b) ? SI_SAME_LINE : SI_PARALLEL;
     }
 
-    out = {MathUtils::round(static_cast<float>(x)), MathUtils::round(static_cast<float>(y))};
+    out = {MathUtils::round(static_cast<float>(crossing.x)), MathUtils::round(static_cast<float>(crossing.y))};
     const bool onFirst = LiesOnSegment(out, a, tolerance), onSecond = LiesOnSegment(out, b, tolerance);
     if (onFirst && onSecond) return SI_ON_BOTH;
     if (onFirst) return SI_ON_FIRST;
@@ -85,9 +83,9 @@ int IntersectLineSegments(const OV_LineSegmentEnhanced& a, const OV_LineSegmentE
 
 bool CalcLinesIntersection(const OV_LineSegment& a, const OV_LineSegment& b, OVPoint_<float>& out, int width,
                            int height, float marginRatio) {
-    double x, y;
-    if (!SolveCrossing(CoefficientsOf(a), CoefficientsOf(b), x, y)) return false;
-    out = {static_cast<float>(x), static_cast<float>(y)};
+    OVPoint_<double> crossing;
+    if (!CrossInfiniteLines(a, b, crossing)) return false;
+    out = {static_cast<float>(crossing.x), static_cast<float>(crossing.y)};
     return IsWithinMargin(out.x, out.y, width, height, marginRatio);
 }
 
@@ -101,23 +99,8 @@ bool CalcLinesIntersection(const OV_LineSegment& a, const OV_LineSegment& b, OVP
 
 void TransformPointF(const OVPoint_<float>& in, OVPoint_<float>& out, const OVMatrix* matrix) {
     if (!matrix || matrix->empty()) return;
-    if (matrix->GetRows() == 2) {
-        const double* m = matrix->GetMat();
-        const double x = in.x, y = in.y;
-        out = {static_cast<float>(m[0] * x + m[1] * y + m[2]), static_cast<float>(m[3] * x + m[4] * y + m[5])};
-        return;
-    }
-    std::vector<OVPoint_<float>> mapped;
-    OVTransform::OVPerspectiveTransform({in}, mapped, matrix);
-    if (!mapped.empty()) out = mapped[0];
-}
-
-void TransformPoint(const OVPoint_<int>& in, OVPoint_<int>& out, const OVMatrix* affine) {
-    if (!affine || affine->empty()) return;
-    const double* m = affine->GetMat();
-    const double x = static_cast<float>(in.x), y = static_cast<float>(in.y);
-    out = {MathUtils::truncate(static_cast<float>(m[0] * x + m[1] * y + m[2])),
-           MathUtils::truncate(static_cast<float>(m[3] * x + m[4] * y + m[5]))};
+    const OVPoint_<double> mapped = TransformOf(*matrix).Map(in);
+    out = {static_cast<float>(mapped.x), static_cast<float>(mapped.y)};
 }
 
 float GetTransformScale(const OVMatrix* matrix) {

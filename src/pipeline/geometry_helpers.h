@@ -37,9 +37,8 @@ bool CalcLinesIntersection(const OV_LineSegment& a, const OV_LineSegment& b, OVP
 bool CalcLinesIntersection(const OV_LineSegment& a, const OV_LineSegment& b, OVPoint_<float>& out, int width = -1,
                            int height = -1, float marginRatio = 0);
 
-// A null matrix leaves the output alone. TransformPoint takes affine matrices only and truncates.
+// A null matrix leaves the output alone.
 void TransformPointF(const OVPoint_<float>& in, OVPoint_<float>& out, const OVMatrix* matrix);
-void TransformPoint(const OVPoint_<int>& in, OVPoint_<int>& out, const OVMatrix* affine);
 float GetTransformScale(const OVMatrix* matrix);  // length of a unit step along x in the target; 1 without a matrix
 
 // The result's corners in an image that is `scale` times smaller; matrix codes get a few pixels around them.

@@ -4,56 +4,18 @@
 #include <cmath>
 #include <utility>
 
+#include "platform/imaging/least_squares.h"
 #include "platform/imaging/ov_transform.h"
 
 namespace orvane::lvx {
 namespace {
 
+// Of a small correction of the grid: x grows by a0 + a1 x + a2 y + a6 x^2 + a7 xy, and y by
+// a3 + a4 x + a5 y + a6 xy + a7 y^2.
 constexpr int kUnknowns = 8;
 using Row = std::array<double, kUnknowns>;
 
 }  // namespace
-
-// Least squares for a small correction of the grid: x grows by a0 + a1 x + a2 y + a6 x^2 + a7 xy, and
-// y by a3 + a4 x + a5 y + a6 xy + a7 y^2.
-struct AztecGridFit::Equations {
-    std::array<Row, kUnknowns> matrix{};
-    Row right{};
-
-    void Add(const Row& factors, double wanted) {
-        for (int i = 0; i < kUnknowns; ++i) {
-            if (factors[i] == 0) continue;
-            right[i] += factors[i] * wanted;
-            for (int k = 0; k < kUnknowns; ++k) matrix[i][k] += factors[i] * factors[k];
-        }
-    }
-
-    // The first `count` unknowns; the others stay 0.
-    bool Solve(int count, Row& solution) {
-        constexpr double kLeastPivot = 1e-6;
-        solution = {};
-        for (int i = 0; i < count; ++i) {
-            int pivot = i;
-            for (int k = i + 1; k < count; ++k) {
-                if (std::abs(matrix[k][i]) > std::abs(matrix[pivot][i])) pivot = k;
-            }
-            if (!(std::abs(matrix[pivot][i]) > kLeastPivot)) return false;
-            std::swap(matrix[i], matrix[pivot]);
-            std::swap(right[i], right[pivot]);
-            for (int k = i + 1; k < count; ++k) {
-                const double share = matrix[k][i] / matrix[i][i];
-                for (int column = i; column < count; ++column) matrix[k][column] -= share * matrix[i][column];
-                right[k] -= share * right[i];
-            }
-        }
-        for (int i = count - 1; i >= 0; --i) {
-            double rest = right[i];
-            for (int k = i + 1; k < count; ++k) rest -= matrix[i][k] * solution[k];
-            solution[i] = rest / matrix[i][i];
-        }
-        return true;
-    }
-};
 
 AztecGridFit::AztecGridFit(const OVMatrix& image, const Quad& grid, const Quad& inImage)
     : mImage(&image), mToImage(OVTransform::GetPerspectiveTransform(grid, inImage)->GetMat()) {}
@@ -90,13 +52,14 @@ bool AztecGridFit::IsDark(double column, double row) const {
 bool AztecGridFit::Improve(int radius, bool isAffine) {
     constexpr int kMostLines = 20;  // in each direction; more don't make the grid better
     const int step = (2 * radius + kMostLines) / kMostLines;
-    Equations equations;
+    LeastSquares equations(kUnknowns);
     mBorders = mBordersInPlace = 0;
     CollectBorders(radius, step, true, equations);
     CollectBorders(radius, step, false, equations);
 
-    Row a;
-    if (mBorders < 2 * kUnknowns || !equations.Solve(isAffine ? 6 : kUnknowns, a)) return false;
+    if (mBorders < 2 * kUnknowns) return false;
+    const std::vector<double> a = equations.Solve(isAffine ? 6 : kUnknowns);
+    if (a.empty()) return false;
     const double r = radius;  // the equations count in radii
     const Transform correction({1 + a[1], a[2], a[0] * r, a[4], 1 + a[5], a[3] * r, -a[6] / r, -a[7] / r, 1});
     const std::optional<Transform> toOld = correction.Inverse();
@@ -105,7 +68,7 @@ bool AztecGridFit::Improve(int radius, bool isAffine) {
 }
 
 // Every border between neighbours of different colour tells how far the grid is off there.
-void AztecGridFit::CollectBorders(int radius, int step, bool isAlongRows, Equations& equations) {
+void AztecGridFit::CollectBorders(int radius, int step, bool isAlongRows, LeastSquares& equations) {
     constexpr double kInPlace = 0.25;  // modules
     for (int line = -radius + radius % step; line <= radius; line += step) {
         const auto placeAt = [&](int i) { return isAlongRows ? ToImage(i, line) : ToImage(line, i); };

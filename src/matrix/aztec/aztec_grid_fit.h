@@ -6,6 +6,10 @@
 #include "platform/base/transform.h"
 #include "platform/imaging/ov_matrix.h"
 
+namespace orvane {
+class LeastSquares;
+}
+
 namespace orvane::lvx {
 
 // Lays the module grid of a symbol over a binary image (255 = ink), in parts of a pixel. It starts in the middle and
@@ -26,10 +30,8 @@ public:
     bool IsDark(double column, double row) const;  // light outside the image
 
 private:
-    struct Equations;
-
     bool Improve(int radius, bool isAffine);
-    void CollectBorders(int radius, int step, bool isAlongRows, Equations& equations);
+    void CollectBorders(int radius, int step, bool isAlongRows, LeastSquares& equations);
     double MeasureBorder(const OVPoint_<float>& from, const OVPoint_<float>& to) const;
     bool IsInside(const OVPoint_<float>& point) const;
     bool IsMostlyDark(const OVPoint_<float>& point) const;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "platform/base/infiniteline.h"
 #include "platform/base/mathutils.h"
 
 namespace orvane::lvx {
@@ -163,7 +164,9 @@ int ClassifySegmentIntersection(const OV_LineSegmentEnhanced& first, const OV_Li
                                                                : two.c * one.b - one.c * two.b;
         return std::abs(apart) < 0.1 ? SI_SAME_LINE : SI_PARALLEL;
     }
-    out.Set(float((two.c * one.b - one.c * two.b) / sine), float((one.c * two.a - two.c * one.a) / sine));
+    OVPoint_<double> crossing;
+    CrossInfiniteLines(first, second, crossing);
+    out.Set(float(crossing.x), float(crossing.y));
     const bool isOnFirst = LiesOnSegment(out, first), isOnSecond = LiesOnSegment(out, second);
     if (isOnFirst) return isOnSecond ? SI_ON_BOTH : SI_ON_FIRST;
     return isOnSecond ? SI_ON_SECOND : SI_ON_NEITHER;

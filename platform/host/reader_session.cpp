@@ -8,6 +8,8 @@
 
 #include "main/lvx_main/entry/public/barcode_result.h"
 #include "platform/base/errorcodes.h"
+#include "platform/base/ovlog.h"
+#include "platform/base/pathhelper.h"
 #include "platform/imaging/img_io_module_loader.h"
 #include "platform/imaging/parameters/mode_list.h"
 #include "platform/imaging/regions/source_image_object.h"
@@ -91,6 +93,10 @@ int ReaderSession::AttachTask(const std::string& targetDefName, OVTargetTaskSett
 int ReaderSession::Open(const std::string& settings, const std::string& templateName, std::string& message) {
     KeepFreedMemory();
     mExports.LVX_SetLog(0, 0);
+    std::string logSettings;
+    if (PathHelper::GetINIPath("OrvaneBarcodeReaderConfig.ini", "OrvaneBarcodeReader", logSettings)) {
+        InitLog(logSettings);
+    }
     mParameter = MakeOVRefOfObject<OV_LMRParameter>();
     int code = mParameter->InitParameterFromString(settings);
     const std::string name = templateName.empty() ? mParameter->GetFirstLMRName() : templateName;

@@ -10,8 +10,10 @@
 namespace orvane::lvx {
 namespace {
 
-constexpr uint64_t kPostalFormats = 0x3F0000800000000, kFourStateFormats = 0x390000000000000;
-constexpr uint64_t kBarFormats = 0x75833BFFFF;
+constexpr uint64_t kPostalFormats = BF_POSTALCODE | BF_PHARMACODE_TWO_TRACK;
+constexpr uint64_t kFourStateFormats = BF_POSTALCODE & ~(BF_POSTNET | BF_PLANET);
+constexpr uint64_t kBarFormats = kPlainLinearFormats | BF_GS1_DATABAR | BF_PDF417 | BF_MICRO_PDF417 | BF_GS1_COMPOSITE |
+                                 BF_NONSTANDARD_BARCODE | BF_PHARMACODE_ONE_TRACK | BF_TELEPEN | BF_TELEPEN_NUMERIC;
 
 class BarContourSearch {
 public:

@@ -46,7 +46,11 @@ public:
 
     void Run() {
         // Linear codes, PDF417, the postal ones and GS1 composites; stacked GS1 DataBar has a locator of its own.
-        constexpr uint64_t kBarFormats = 0x3F0007D833A9FFF;
+        constexpr uint64_t kRowsOfDataBar = BF_GS1_DATABAR_OMNIDIRECTIONAL | BF_GS1_DATABAR_TRUNCATED |
+                                            BF_GS1_DATABAR_EXPANDED | BF_GS1_DATABAR_LIMITED;
+        constexpr uint64_t kBarFormats = kPlainLinearFormats | kRowsOfDataBar | BF_PDF417 | BF_MICRO_PDF417 |
+                                         BF_GS1_COMPOSITE | BF_NONSTANDARD_BARCODE | BF_PHARMACODE | BF_TELEPEN |
+                                         BF_TELEPEN_NUMERIC | BF_POSTALCODE;
         static constexpr Family kFamilies[] = {
             {kBarFormats, &ConnectedBlocksSearch::LocateLinear},
             {BF_QR_CODE | BF_MICRO_QR, &ConnectedBlocksSearch::LocateQr},

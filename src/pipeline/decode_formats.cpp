@@ -19,7 +19,8 @@ using matrixcore::Result;
 using matrixcore::ResultPoint;
 
 // Codes that may carry a composite component, the component's own ones, and what is easily taken for them.
-constexpr uint64_t kCompositeRelatedFormats = 0x23BCFFF;
+constexpr uint64_t kCompositeRelatedFormats =
+    BF_ONED | BF_PDF417 | BF_MICRO_PDF417 | (BF_GS1_DATABAR & ~(BF_GS1_DATABAR_TRUNCATED | BF_GS1_DATABAR_STACKED));
 constexpr uint64_t kLinearZoneFormats = kPlainLinearFormats | BF_GS1_DATABAR_LIMITED | BF_TELEPEN | BF_TELEPEN_NUMERIC;
 
 uint64_t WidenForComposite(uint64_t requested) {

@@ -1,54 +1,24 @@
 #include "oned/element_structure.h"
 
+#include "oned/linear_formats.h"
 #include "oned/oned_decoder_base.h"
 
 namespace orvane::lvx {
 namespace {
 
-struct ElementPeriod {
-    int period, offset;
-};
-
-ElementPeriod PeriodOf(uint64_t format) {
-    switch (format) {
-        case BF_EAN_13:
-        case BF_UPC_A:
-            return {59, 1};
-        case BF_EAN_8:
-            return {43, 1};
-        case BF_UPC_E:
-            return {33, 1};
-        case BF_CODE_39:
-        case BF_CODE_39_EXTENDED:
-            return {10, 2};
-        case BF_CODE_128:
-        case BF_CODE_93:
-            return {6, 0};
-        case BF_CODE_11:
-        case BF_MATRIX_25:
-            return {6, 2};
-        case BF_CODABAR:
-            return {8, 2};
-        case BF_MSI_CODE:
-            return {8, 4};
-        case BF_INDUSTRIAL_25:
-            return {10, 0};
-        case BF_ITF:
-            return {10, 4};
-        default:
-            return {0, 0};
-    }
+RowStructure StructureOf(uint64_t format) {
+    return EntryOf(format == BF_CODE_39_EXTENDED ? uint64_t(BF_CODE_39) : format).wholeRow;
 }
 
 }  // namespace
 
 bool HasFixedStructure(uint64_t format) {
     constexpr uint64_t kFormats = kEanUpcFormats | BF_CODE_39 | BF_CODE_39_EXTENDED | BF_CODE_128 | BF_CODE_93;
-    return (format & kFormats) && PeriodOf(format).period != 0;
+    return (format & kFormats) && StructureOf(format).period != 0;
 }
 
 bool HoldsNothingButCharacters(uint64_t format, const std::vector<SegmentInfo>& elements) {
-    const ElementPeriod structure = PeriodOf(format);
+    const RowStructure structure = StructureOf(format);
     if (structure.period == 0 || elements.empty()) return false;
     const int spaces = (elements.front().colour == 0) + (elements.back().colour == 0);
     const int span = static_cast<int>(elements.size()) - spaces - 1;
@@ -56,7 +26,7 @@ bool HoldsNothingButCharacters(uint64_t format, const std::vector<SegmentInfo>& 
 }
 
 bool HoldsWholeCharacters(const LVXOnedRowDecoder& row) {
-    const ElementPeriod structure = PeriodOf(row.mDecoder->mBarcodeFormat);
+    const RowStructure structure = StructureOf(row.mDecoder->mBarcodeFormat);
     if (!HasFixedStructure(row.mDecoder->mBarcodeFormat) || row.mStartUnit < 0 || row.mStopUnit < 0) return false;
     const OnedUnits& units = row.mDecoder->mUnits;
     const int span = units[row.mStopUnit].mLastElement - units[row.mStartUnit].mFirstElement;
@@ -64,25 +34,7 @@ bool HoldsWholeCharacters(const LVXOnedRowDecoder& row) {
 }
 
 int CountCharacterElements(uint64_t format) {
-    if (format == kAddOnFormats || (format & kEanUpcFormats)) return 4;
-    switch (format) {
-        case BF_CODE_39:
-        case BF_ITF:
-        case BF_INDUSTRIAL_25:
-            return 10;
-        case BF_CODE_128:
-        case BF_CODE_93:
-        case BF_CODE_11:
-        case BF_MATRIX_25:
-            return 6;
-        case BF_CODABAR:
-        case BF_MSI_CODE:
-            return 8;
-        case BF_GS1_DATABAR_LIMITED:
-            return 14;
-        default:
-            return -1;
-    }
+    return EntryOf(format & kEanUpcFormats ? uint64_t(BF_EAN_13) : format).characters.pitch;
 }
 
 int CountCharacters(const LVXOnedRowDecoder& row) {

@@ -3,8 +3,8 @@
 #include <numeric>
 
 #include "oned/edge_view.h"
-#include "oned/format_families.h"
 #include "oned/fragment_decoder.h"
+#include "oned/linear_formats.h"
 #include "oned/oned_decoder_base.h"
 #include "oned/width_scoring.h"
 
@@ -220,51 +220,12 @@ void LVXIFragmentDecoder::FindGuardUnits(const Elements& elements, LVXOnedDecode
     }
 }
 
-namespace {
-
-// Rows of the shared tables that frame a code; a Code 128 symbol has one of three start rows.
-struct EndRows {
-    int firstStart, lastStart, stop;
-};
-
-EndRows EndRowsOf(uint64_t format) {
-    switch (format) {
-        case BF_CODE_39:
-        case BF_CODE_39_EXTENDED:
-        case BF_CODE_39 | BF_CODE_39_EXTENDED:
-            return {7, 7, 5};
-        case BF_CODE_128:
-            return {3, 5, 3};
-        case BF_CODE_93:
-            return {2, 2, 2};
-        case BF_ITF:
-            return {6, 6, 4};
-        case BF_EAN_13:
-        case BF_EAN_8:
-        case BF_UPC_A:
-            return {0, 0, 0};
-        case BF_UPC_E:
-            return {1, 1, 1};
-        case BF_INDUSTRIAL_25:
-            return {8, 8, 6};
-        case BF_MSI_CODE:
-            return {9, 9, 7};
-        case BF_CODE_11:
-            return {10, 10, 8};
-        case BF_MATRIX_25:
-            return {11, 11, 9};
-        default:
-            return {-1, -1, -1};
-    }
-}
-
-}  // namespace
-
 void LVXIFragmentDecoder::ScoreStartStopWidths(const Elements& elements, OnedScanRange& range, uint64_t format) const {
     if (format == BF_GS1_DATABAR_LIMITED) return;
     range.score = 0;
-    const EndRows rows = EndRowsOf(format);
-    if (rows.stop < 0) return;
+    const LinearFormat* entry = FindLinearFormat(format);
+    if (!entry || entry->ends.stop < 0) return;
+    const EndPatternRows& rows = entry->ends;
     std::vector<int> widths;
     for (const SegmentInfo& element : elements) widths.push_back(element.finerLength);
     int startScore = 0;

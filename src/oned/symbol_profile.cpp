@@ -38,32 +38,9 @@ int FindBarAt(const LVXOnedRowDecoder& row, int place) {
 
 }  // namespace
 
-SymbolProfile::Layout SymbolProfile::LayoutOf(uint64_t format) {
-    switch (format) {
-        case BF_CODE_39:
-            return {9, 10};
-        case BF_CODABAR:
-            return {7, 8};
-        case BF_CODE_11:
-        case BF_MATRIX_25:
-            return {5, 6};
-        case BF_CODE_93:
-        case BF_CODE_128:
-            return {6, 6};
-        case BF_MSI_CODE:
-            return {8, 8};
-        case BF_INDUSTRIAL_25:
-            return {5, 10, 2};
-        case BF_ITF:
-            return {5, 10, 2, true};
-        default:
-            return {};
-    }
-}
-
 SymbolProfile::SymbolProfile(const LVXOnedDecoderBase& decoder)
     : mDecoder(decoder),
-      mLayout(LayoutOf(decoder.mBarcodeFormat)),
+      mLayout(EntryOf(decoder.mBarcodeFormat).characters),
       mCharacters(static_cast<int>(decoder.mUnitSequence.size()) - 2),
       mStep(decoder.mBarcodeFormat & kTwoWidthFormats ? 2 : 1) {
     const bool isHalfPair = mLayout.isInterleaved && mCharacters % 2 != 0;

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <vector>
 
+#include "oned/linear_formats.h"
 #include "oned/width_model.h"
 #include "platform/imaging/probe_line.h"
 
@@ -22,21 +23,6 @@ public:
     bool Contradicts(const std::vector<int>& choices) const;
 
 private:
-    // Where the elements of the characters lie behind the start pattern and its gap.
-    struct Layout {
-        int elements = 0;  // of a character; 0 = the format has no profile
-        int pitch = 0;     // from one character to the next, of ITF from one pair to the next
-        int stride = 1;    // from element to element
-        bool isInterleaved = false;
-
-        int FirstElement(int character) const {
-            return isInterleaved ? character / 2 * pitch + character % 2 : character * pitch;
-        }
-        int CountElements(int characters) const { return (isInterleaved ? characters / 2 : characters) * pitch; }
-        int GetEndStride() const { return isInterleaved ? 1 : stride; }
-    };
-    static Layout LayoutOf(uint64_t format);
-
     // A scan row on which the characters have their number of elements. Its ends may be damaged.
     struct Row {
         const std::vector<SegmentInfo>& elements;
@@ -64,7 +50,7 @@ private:
     bool EndsAsRead(const WidthModel& model) const;
 
     const LVXOnedDecoderBase& mDecoder;
-    Layout mLayout;
+    CharacterLayout mLayout;
     int mCharacters;
     double mStep;  // modules from one width to the next
     std::vector<Row> mRows;

@@ -22,8 +22,6 @@ bool IsOpposite(int a, int b) {
     return difference >= 91 && difference <= 270;
 }
 
-Point MiddleOf(const Point& a, const Point& b) { return {(a.x + b.x) / 2, (a.y + b.y) / 2}; }
-
 class BarGroupWalk {
 public:
     BarGroupWalk(const OVContourImg& contours, int seed, BarBlockGroup& group,
@@ -230,7 +228,7 @@ private:
         const bool isFlagged = block.longSidesFlag != 0;
         const Point& first = mPass == 1 ? (isFlagged ? v[1] : v[2]) : (isFlagged ? v[0] : v[1]);
         const Point& second = mPass == 1 ? (isFlagged ? v[2] : v[3]) : (isFlagged ? v[3] : v[0]);
-        Point place = MiddleOf(first, second);
+        Point place = Truncated(MiddleOf(first, second));
         if (band.anchorKind != 0) {
             const int difference = std::abs(OV_LineSegmentEnhanced(first, second).GetAngle(360) - line.GetAngle(360));
             if ((difference >= 16 && difference <= 164) || (difference >= 196 && difference <= 344)) return false;

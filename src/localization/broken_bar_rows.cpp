@@ -24,10 +24,7 @@ public:
     }
 
     Place At(double along, double across) const {
-        const auto between = [](const Place& a, const Place& b, double share) {
-            return Place(a.x + (b.x - a.x) * share, a.y + (b.y - a.y) * share);
-        };
-        return between(between(mCorners[0], mCorners[1], along), between(mCorners[3], mCorners[2], along), across);
+        return Between(Between(mCorners[0], mCorners[1], along), Between(mCorners[3], mCorners[2], along), across);
     }
     double GetLength() const { return At(0, 0.5).DistanceTo(At(1, 0.5)); }
     double GetHeight() const { return At(0.5, 0).DistanceTo(At(0.5, 1)); }
@@ -84,10 +81,7 @@ bool FindContinuation(const BarRow& row, const BarRow& piece, Continuation& foun
 }
 
 int FindWidestSpace(const OVMatrix& binary, const Place& start, const Place& end) {
-    const auto toPixel = [](const Place& place) {
-        return OVPoint_<int>(static_cast<int>(std::lround(place.x)), static_cast<int>(std::lround(place.y)));
-    };
-    const OV_BinaryImageProbeLine line({&binary, toPixel(start), toPixel(end)}, 0);
+    const OV_BinaryImageProbeLine line({&binary, Rounded(start), Rounded(end)}, 0);
     int widest = 0;
     for (const SegmentInfo& run : line.GetSegmentInfoVector()) {
         if (run.colour == 0) widest = std::max(widest, run.length);
@@ -116,7 +110,7 @@ bool MayBeBroken(const LVX_CodeArea& area) {
 void Join(LVX_CodeArea& area, const LVX_CodeArea& other, const Place (&corners)[4]) {
     OVQuadPoints vertices;
     for (int i = 0; i < 4; ++i) {
-        vertices[i].Set(static_cast<int>(std::lround(corners[i].x)), static_cast<int>(std::lround(corners[i].y)));
+        vertices[i] = Rounded(corners[i]);
     }
     area.SetVertices(vertices);
     area.angle = area.GetOrientationAngle(360);

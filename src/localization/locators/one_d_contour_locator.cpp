@@ -19,10 +19,6 @@ using Members = std::vector<GroupMember>;
 
 bool IsMarked(const CodeConnBlock& block) { return block.sideIndex >= 0; }
 
-Point MiddleOf(const Point& a, const Point& b) {
-    return {int((int64_t{a.x} + b.x) >> 1), int((int64_t{a.y} + b.y) >> 1)};
-}
-
 // Third smallest and eighth smallest length of ten bars.
 std::pair<int, int> TypicalLengths(std::array<int, 10> lengths) {
     std::sort(lengths.begin(), lengths.end());
@@ -220,8 +216,8 @@ bool LVX1DContourLocator::FitCrossLines(const Row& row, const Members& members, 
         const CodeConnBlock& block = BlockOf(members[i]);
         if (IsMarked(block)) continue;
         const OVQuadPoints& v = block.vertices;
-        Point a = block.longSidesFlag ? MiddleOf(v[0], v[1]) : MiddleOf(v[3], v[0]);
-        Point b = block.longSidesFlag ? MiddleOf(v[2], v[3]) : MiddleOf(v[1], v[2]);
+        Point a = Truncated(block.longSidesFlag ? MiddleOf(v[0], v[1]) : MiddleOf(v[3], v[0]));
+        Point b = Truncated(block.longSidesFlag ? MiddleOf(v[2], v[3]) : MiddleOf(v[1], v[2]));
         if (isTurned(a, b)) std::swap(a, b);
         near.push_back(a);
         far.push_back(b);

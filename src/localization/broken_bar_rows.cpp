@@ -109,9 +109,7 @@ bool MayBeBroken(const LVX_CodeArea& area) {
 
 void Join(LVX_CodeArea& area, const LVX_CodeArea& other, const Place (&corners)[4]) {
     OVQuadPoints vertices;
-    for (int i = 0; i < 4; ++i) {
-        vertices[i] = Rounded(corners[i]);
-    }
+    for (int i = 0; i < 4; ++i) vertices[i] = Rounded(corners[i]);
     area.SetVertices(vertices);
     area.angle = area.GetOrientationAngle(360);
     area.formats.AddFormats(other.formats.groups);

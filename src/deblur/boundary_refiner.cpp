@@ -15,6 +15,7 @@
 #include "platform/base/mathutils.h"
 #include "platform/base/ovstatisticalindicator.h"
 #include "platform/imaging/ov_image_process.h"
+#include "platform/imaging/ov_transform.h"
 
 namespace orvane::lvx {
 namespace {

@@ -6,9 +6,9 @@
 #include <limits>
 
 #include "deblur/region_of_interest_2d.h"
+#include "testing/picture_matrix.h"
 #include "testing/small_image.h"
 #include "testing/symbol_picture.h"
-#include "testing/symbol_zone.h"
 
 namespace orvane::lvx {
 namespace {
@@ -47,10 +47,20 @@ TEST(ModuleGridLines, OfABlurredCodeLieOnItsModuleBorders) {
             for (int i = 0; i <= kModules; ++i) EXPECT_NEAR(axis[i], axis[0] + i * kModuleSize, 2);
         }
     }
-    PixelRect fitted = rect;
-    const ModuleGridEstimate estimate = EstimateModuleGrid2D(*grey, fitted, {5, 5}, nullptr, nullptr, 0);
-    EXPECT_NEAR(estimate.moduleSizes[0], kModuleSize, 0.3);
-    EXPECT_NEAR(estimate.moduleSizes[1], kModuleSize, 0.3);
+}
+
+TEST(ModuleGridEstimate, FindsModuleSizeAndSides) {
+    const SymbolPicture picture = DrawBlurred("92", "https://example.org/0123456", 10, 0.2);
+    const OVRef<OVMatrix> grey = testing::ToMatrix(picture.image);
+    const PixelRect truth = RectOf(picture.corners);
+    PixelRect rect = {truth.top + 3, truth.bottom - 3, truth.left - 3, truth.right + 3};
+    const ModuleGridEstimate estimate = EstimateModuleGrid2D(*grey, rect, {9, 9}, nullptr, nullptr, 0);
+    EXPECT_NEAR(estimate.moduleSizes[0], 10, 0.3);
+    EXPECT_NEAR(estimate.moduleSizes[1], 10, 0.3);
+    EXPECT_NEAR(rect.top, truth.top, 3);
+    EXPECT_NEAR(rect.right, truth.right, 3);
+    PixelRect empty = {20, 20, 0, 50};
+    EXPECT_FALSE(EstimateModuleGrid2D(*grey, empty, {9, 9}, nullptr, nullptr, 0).IsFound());
 }
 
 // Two dark valleys of a grey picture, at the given rows.

@@ -16,8 +16,7 @@ namespace {
 
 // Specks as thin as a pixel don't end a run of a solid edge.
 OV_BinaryImageProbeLine ScanIgnoringSpecks(const OV_LineSegment& line, const OVMatrix& image) {
-    return {{&image, line.GetStartPoint(), line.GetEndPoint(), 1, 3, true, INT_MAX, -1, 2, false, 0, 10000, false, 1},
-            0};
+    return {{&image, line, {.specks = 3, .foldsThinGaps = true}}, 0};
 }
 
 int SolidScoreOf(const OV_BinaryImageProbeLine& scan) {

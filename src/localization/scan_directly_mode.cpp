@@ -91,13 +91,15 @@ private:
 
     // Codes that were read already needn't be found again.
     void MarkDecodedBarcodes() {
-        const OVRef<SourceImagePhaseCache> cache = mZones.decoderRecord ? GetPhaseCache(*mZones.decoderRecord) : nullptr;
+        const OVRef<SourceImagePhaseCache> cache =
+            mZones.decoderRecord ? GetPhaseCache(*mZones.decoderRecord) : nullptr;
         if (!cache) return;
         const OVRef<OVRegionImageInfo> region = mZones.decoderRecord->regionObject->GetRegionImageInfo();
         std::vector<OVRef<OVRegionObject>> barcodes;
         GetRegionObjects(cache->GetRegionObjectManager(), ORT_DECODED_BARCODE, barcodes, nullptr, nullptr, nullptr);
         for (const OVRef<OVRegionObject>& barcode : barcodes) {
-            const OVQuadPoints corners = OVTransform::CalOperatePts(GetQuadIn(region.get(), *barcode).GetVertices(), mTransform.get());
+            const OVQuadPoints corners =
+                OVTransform::CalOperatePts(GetQuadIn(region.get(), *barcode).GetVertices(), mTransform.get());
             const bool isInside =
                 std::all_of(corners.begin(), corners.end(), [&](const auto& p) { return mBinary->isValidPoint(p); });
             if (isInside) mBands.push_back(BandAround(corners));
@@ -169,10 +171,10 @@ private:
         OVLog::m_instance.WriteTextLog(9, "DirectScan CodeArea Before FindBound %s, locatedType %d",
                                        zone->ToText().c_str(), static_cast<int>(zone->formats.groups));
         const OVQuadPoints& v = zone->GetVertices();
-        if (getenv("SCANDBG")) fprintf(stderr, "hit code %d turned %d groups %x (%d,%d)(%d,%d)(%d,%d)(%d,%d) m %.1f runs %zu\n", (int)code, IsTurned(), zone->formats.groups, v[0].x,v[0].y,v[1].x,v[1].y,v[2].x,v[2].y,v[3].x,v[3].y, zone->moduleSize, zone->scanRunLists.size()); //DBG
         const int next = std::max({v[0].x, v[1].x, v[2].x, v[3].x}) + 1;
         std::string barcodeId;
-        const bool isDecoded = code == DirectScanHitCode::kPostal ? DecodePostalCode(*zone) : DecodeRuns(*zone, barcodeId);
+        const bool isDecoded =
+            code == DirectScanHitCode::kPostal ? DecodePostalCode(*zone) : DecodeRuns(*zone, barcodeId);
         zone->scanRunLists.clear();
         zone->postalPoints.clear();
         if (IsTurned()) zone = TurnBack(*zone);
@@ -180,7 +182,6 @@ private:
         zone->sourceImage = mBinary;
         const bool isFound = isDecoded || FindBoundary(zone);
         zone->localizationMode = LM_SCAN_DIRECTLY;
-        if (getenv("SCANDBG")) { const OVQuadPoints& v = zone->GetVertices(); fprintf(stderr, "   decoded %d found %d groups %x (%d,%d)(%d,%d)(%d,%d)(%d,%d)\n", isDecoded, isFound, zone->formats.groups, v[0].x,v[0].y,v[1].x,v[1].y,v[2].x,v[2].y,v[3].x,v[3].y); } //DBG
         mZones.GetEntityData(false)->push_back(zone);
         if (!isFound && !zone->formats.IsFormat(BFG_QR)) return next;
 
@@ -301,7 +302,8 @@ private:
     }
 
     bool IsInCompositeCode(const LVX_CodeArea& zone) const {
-        const OVRef<SourceImagePhaseCache> cache = mZones.decoderRecord ? GetPhaseCache(*mZones.decoderRecord) : nullptr;
+        const OVRef<SourceImagePhaseCache> cache =
+            mZones.decoderRecord ? GetPhaseCache(*mZones.decoderRecord) : nullptr;
         if (!cache) return false;
         const OVRef<OVRegionImageInfo> region = mZones.decoderRecord->regionObject->GetRegionImageInfo();
         std::vector<OVRef<OVRegionObject>> located;
@@ -311,7 +313,8 @@ private:
             const auto* barcode =
                 localized ? dynamic_cast<const DecodeBarcodeObject*>(localized->GetLinkedObject().get()) : nullptr;
             if (!barcode || barcode->payload.format != BF_GS1_COMPOSITE) return false;
-            const OV_Quad quad(OVTransform::CalOperatePts(GetQuadIn(region.get(), *barcode).GetVertices(), mTransform.get()));
+            const OV_Quad quad(
+                OVTransform::CalOperatePts(GetQuadIn(region.get(), *barcode).GetVertices(), mTransform.get()));
             return quad.CalcPointPositionRelation(zone.GetCentralPoint(), 1) != QPR_OUTSIDE;
         });
     }
@@ -326,7 +329,8 @@ private:
             (zone.formats.IsFormat(BFG_LINEAR | BFG_DATABAR) && isDoubtfulLinear && !zone.dataBar.confirmed);
         if (!isDoubtful || !mZones.decoderRecord || !mZones.decoderRecord->dnnModel) return true;
         const LVX_DnnModel& models = *mZones.decoderRecord->dnnModel;
-        if (!FindLocalizationModelByFormat(models, BarcodeFormatContainer(BFG_LINEAR)) || !mZones.grayEnhanceStep) return true;
+        if (!FindLocalizationModelByFormat(models, BarcodeFormatContainer(BFG_LINEAR)) || !mZones.grayEnhanceStep)
+            return true;
         return DnnFilterCodeArea(models, mZones.grayEnhanceStep->GetEntityData(true), zone);
     }
 

@@ -98,8 +98,8 @@ bool LVXDirectScanLocatorBase::BuildZoneFromCross(const OV_LineSegmentEnhanced& 
                             OV_LineSegmentEnhanced(copies[2].GetEndPoint(), copies[3].GetEndPoint()),
                             OV_LineSegmentEnhanced(copies[0].GetStartPoint(), copies[1].GetStartPoint())};
     if (!AreNearlyParallel(edges[0], edges[2]) || !AreNearlyParallel(edges[1], edges[3])) return false;
-    const float shortestEdge =
-        std::min({edges[0].GetRealLength(), edges[1].GetRealLength(), edges[2].GetRealLength(), edges[3].GetRealLength()});
+    const float shortestEdge = std::min(
+        {edges[0].GetRealLength(), edges[1].GetRealLength(), edges[2].GetRealLength(), edges[3].GetRealLength()});
     OVQuadPoints vertices;
     if (shortestEdge < kLeastEdge || !CrossEdges(edges, GetBinaryImage(), vertices)) return false;
 
@@ -147,9 +147,8 @@ bool LVXDirectScanLocatorBase::CheckOuterRing(const OVQuadPoints& vertices) cons
         if (row.IsOutOfBounds(binary.GetCols(), binary.GetRows())) return false;
         std::vector<OVPoint_<int>> pixels;
         row.Pixelate(pixels);
-        const auto wrong = std::count_if(pixels.begin(), pixels.end(), [&](const OVPoint_<int>& p) {
-            return binary.ptr(p.y)[p.x] != expected;
-        });
+        const auto wrong = std::count_if(pixels.begin(), pixels.end(),
+                                         [&](const OVPoint_<int>& p) { return binary.ptr(p.y)[p.x] != expected; });
         if (static_cast<float>(wrong) < kBroken * pixels.size()) continue;
         if (++brokenEdges > kMostBroken) return false;
     }

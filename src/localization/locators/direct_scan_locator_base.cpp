@@ -30,7 +30,8 @@ float ScoreFinderWindow(const Runs& runs, int start, const FinderExpectation& ex
     for (int i = 0; i < 5; ++i) sum += window[i] = runs[start + i].length;
     if (expected.width > 0) {
         const float width = static_cast<float>(expected.width), middle = static_cast<float>(window[2]);
-        const float low = expected.narrowRatios ? 2.04f / 7 : 1.5f / 7, high = expected.narrowRatios ? 3.96f / 7 : 4.5f / 7;
+        const float low = expected.narrowRatios ? 2.04f / 7 : 1.5f / 7,
+                    high = expected.narrowRatios ? 3.96f / 7 : 4.5f / 7;
         if (!IsWithin(middle, width * low, width * high)) return 0;
         if (expected.narrowRatios && !IsWithin(static_cast<float>(sum), 0.7f * width, 1.3f * width)) return 0;
     }

@@ -24,9 +24,9 @@ struct PatternCandidate {
 
 // What a probe line across a finder pattern may show.
 struct FinderExpectation {
-    int width = -1;              // of the whole pattern in pixels, -1 unknown
-    bool narrowRatios = false;   // little room around that width
-    bool allowsBorder = false;   // also the pattern's outer rows: 1:5:1, and one run as wide as the pattern
+    int width = -1;             // of the whole pattern in pixels, -1 unknown
+    bool narrowRatios = false;  // little room around that width
+    bool allowsBorder = false;  // also the pattern's outer rows: 1:5:1, and one run as wide as the pattern
 };
 
 // Six runs of a probe line that equal a run window.

@@ -78,7 +78,8 @@ private:
     void SettleStretch(int first, int end) {
         const int length = static_cast<int>(mGrey.size());
         const bool hasBefore = first > 0, hasBehind = end < length;
-        const bool isWhole = !hasBefore && !hasBehind, isEdge = hasBefore && hasBehind && mMerged[first - 1] != mMerged[end];
+        const bool isWhole = !hasBefore && !hasBehind,
+                   isEdge = hasBefore && hasBehind && mMerged[first - 1] != mMerged[end];
         if (isWhole || isEdge) return Fill(first, end, [this](int i) { return mByModule[i]; });
 
         const uint8_t colour = hasBefore ? mMerged[first - 1] : mMerged[end];

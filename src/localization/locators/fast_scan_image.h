@@ -15,7 +15,8 @@ namespace orvane::lvx {
 class ScanLine {
 public:
     ScanLine(int row, int firstX, int endX) : mRow(row), mFirstX(firstX), mCount(endX > firstX ? endX - firstX : 0) {}
-    explicit ScanLine(std::vector<OVPoint_<int>> path) : mPath(std::move(path)), mCount(static_cast<int>(mPath.size())) {}
+    explicit ScanLine(std::vector<OVPoint_<int>> path)
+        : mPath(std::move(path)), mCount(static_cast<int>(mPath.size())) {}
 
     bool IsPath() const { return !mPath.empty(); }
     int GetLength() const { return mCount; }

@@ -116,8 +116,7 @@ CleanProfile JoinSpecks(std::span<const int> widths) {
     for (size_t i = 0; i < widths.size(); i += 2) widest = std::max(widest, widths[i]);
     CleanProfile clean;
     for (size_t i = 0; i < widths.size(); ++i) {
-        const bool isSpeck =
-            i % 2 == 0 && (kMuchNarrower * widths[i] <= widest || (widths[i] == 1 && widest >= kWide));
+        const bool isSpeck = i % 2 == 0 && (kMuchNarrower * widths[i] <= widest || (widths[i] == 1 && widest >= kWide));
         if (!isSpeck) {
             clean.widths.push_back(widths[i]);
             continue;
@@ -190,8 +189,8 @@ int MatchRunBlock(const RunList& other, const RunList& line, int first, float sl
     const int expectedX = static_cast<int>(line[first].startX - shift);
     const int expectedEnd = static_cast<int>(line[first + kBlockRuns - 1].endX - shift);
     if (expectedX < other.front().startX || expectedEnd > other.back().endX) return -1;
-    const auto nearest = std::find_if(other.begin(), other.end(),
-                                      [=](const SegmentInfo& run) { return run.startX >= expectedX; });
+    const auto nearest =
+        std::find_if(other.begin(), other.end(), [=](const SegmentInfo& run) { return run.startX >= expectedX; });
     if (nearest == other.end()) return -1;
 
     const std::vector<int> block = LengthsOf(std::span(line).subspan(first, kBlockRuns));

@@ -98,18 +98,24 @@ bool LVXDMDirectScanLocator::LocateFromTrain(const ModuleTrain& train) {
     const int inwards = isDownwards ? -1 : 1;  // from the far edge back to the train
 
     const ProbedEdge second = ProbeEdge({{first.last.x - module, first.last.y + inwards * halfModule},
-                                         kRight, leastSecond, longest, EdgeKind::kUnknown, true},
+                                         kRight,
+                                         leastSecond,
+                                         longest,
+                                         EdgeKind::kUnknown,
+                                         true},
                                         train);
     if (second.kind == EdgeKind::kUnknown) return false;
 
     const int height = std::abs(first.last.y - first.first.y + 1);
     const bool isFirstSolid = first.kind == EdgeKind::kSolid;
     const int leastThird = mayBeFlat ? static_cast<int>(length * ratio) : static_cast<int>(0.8f * height);
-    const ProbedEdge third =
-        ProbeEdge({{second.last.x - halfModule, second.last.y - inwards * module}, isDownwards ? kUp : kDown,
-                   leastThird, static_cast<int>(1.2f * height),
-                   isFirstSolid ? EdgeKind::kAlternating : EdgeKind::kSolid, true},
-                  train);
+    const ProbedEdge third = ProbeEdge({{second.last.x - halfModule, second.last.y - inwards * module},
+                                        isDownwards ? kUp : kDown,
+                                        leastThird,
+                                        static_cast<int>(1.2f * height),
+                                        isFirstSolid ? EdgeKind::kAlternating : EdgeKind::kSolid,
+                                        true},
+                                       train);
     if (third.kind == EdgeKind::kUnknown) return false;
 
     OVQuadEdges edges{OV_LineSegmentEnhanced(second.first, {first.first.x - halfModule, first.first.y}),
@@ -131,7 +137,7 @@ bool LVXDMDirectScanLocator::LocateFromTrain(const ModuleTrain& train) {
     currentZone = MakeZone(BFG_DATAMATRIX);
     LVX_CodeArea& zone = *currentZone;
     for (int i = 0; i < 4; ++i) {
-        const bool isAlternating = i == 1 || i == 2;
+        const bool isAlternating = i < 2;  // the solid sides meet at vertex 3
         zone.edgeStates[i].status = isAlternating;
         if (isAlternating) zone.edgeStates[i].moduleSize = train.moduleSize;
     }
@@ -165,7 +171,8 @@ LVXDMDirectScanLocator::ProbedEdge LVXDMDirectScanLocator::ProbeEdge(Walk walk, 
             return edge;
         }
     }
-    if (walk.wanted != EdgeKind::kSolid && MeasureAlternatingEdge(walk, train, edge)) edge.kind = EdgeKind::kAlternating;
+    if (walk.wanted != EdgeKind::kSolid && MeasureAlternatingEdge(walk, train, edge))
+        edge.kind = EdgeKind::kAlternating;
     return edge;
 }
 

@@ -77,8 +77,7 @@ bool LVX1DDirectScanLocator::Locate(const DirectScanRunWindow& window) {
     currentZone = MakeZone(mOptions.readsDataBar ? BFG_LINEAR | BFG_DATABAR : BFG_LINEAR);
     currentZone->directionState = 1;
     currentZone->localizationConfidence = kLongBarGroup;
-    const int shift =
-        (stretch->above.first - stretch->below.first + stretch->above.last - stretch->below.last) / 2;
+    const int shift = (stretch->above.first - stretch->below.first + stretch->above.last - stretch->below.last) / 2;
     bool isUpright = mOptions.isStacked || std::abs(shift) <= std::max(stretch->Height() / 12, 1);
     if (!isUpright) {
         currentZone->SetVertices(stretch->Corners());
@@ -119,8 +118,8 @@ std::optional<LVX1DDirectScanLocator::Stretch> LVX1DDirectScanLocator::FindStret
         }
         const int farRow = static_cast<int>(window.row + side * 1.5f * step);
         const auto further = [](int nearX, int hitX) { return static_cast<int>(nearX + 0.5f * (nearX - hitX)); };
-        const auto far = find(farRow, further(nearSpan.first, hit.first) - margin,
-                              further(nearSpan.last, hit.last) + margin);
+        const auto far =
+            find(farRow, further(nearSpan.first, hit.first) - margin, further(nearSpan.last, hit.last) + margin);
         if (!far) return {};
         return make(farRow, Span(*far), window.row, hit);
     }
@@ -131,14 +130,15 @@ void LVX1DDirectScanLocator::GrowStretch(Stretch& stretch, const DirectScanRunWi
     constexpr int kLeastStep = 3;
     const Span hit(window);
     const int half = stretch.Height() / 2, step = half < kLeastStep ? 2 : half;
-    const int shiftFirst = stretch.above.first - stretch.below.first, shiftLast = stretch.above.last - stretch.below.last;
+    const int shiftFirst = stretch.above.first - stretch.below.first,
+              shiftLast = stretch.above.last - stretch.below.last;
     for (int direction : {-1, 1}) {
         int& row = direction < 0 ? stretch.top : stretch.bottom;
         Span& span = direction < 0 ? stretch.above : stretch.below;
         while (!image->IsNeedExiting()) {
-            const auto found =
-                FindWindowOnRow(GetBinaryImage(), row + direction * step, span.first - direction * shiftFirst - stretch.margin,
-                                span.last - direction * shiftLast + stretch.margin, window, {true, hit.first, hit.last});
+            const auto found = FindWindowOnRow(
+                GetBinaryImage(), row + direction * step, span.first - direction * shiftFirst - stretch.margin,
+                span.last - direction * shiftLast + stretch.margin, window, {true, hit.first, hit.last});
             if (!found) break;
             row += direction * step;
             span = Span(*found);
@@ -157,7 +157,8 @@ std::optional<std::array<RowWindow, 2>> LVX1DDirectScanLocator::FindInnerRows(co
         bool areFound = true;
         for (int i = 0; i < 2 && areFound; ++i) {
             const int share = i == 0 ? eighths : 8 - eighths;
-            const OVPoint_<int> first = Between(corners[0], corners[3], share), last = Between(corners[1], corners[2], share);
+            const OVPoint_<int> first = Between(corners[0], corners[3], share),
+                                last = Between(corners[1], corners[2], share);
             const auto found = FindWindowOnRow(GetBinaryImage(), first.y, first.x - stretch.margin,
                                                last.x + stretch.margin, window, {});
             areFound = found.has_value();
@@ -185,8 +186,10 @@ bool LVX1DDirectScanLocator::BuildUprightZone(const Stretch& stretch, const Dire
     const RowPair pair{{(*rows)[0].runs, (*rows)[1].runs}, window.startsWithInk, quietLimit, window.doubtful};
     const RowPairFindings findings = BuildZoneFromRows(GetBinaryImage(), pair, place, mUniformPatterns);
     if (findings.isRefused) return false;
-    zone.SetVertices({OVPoint_<int>(place.first[0], stretch.top), {place.last[0], stretch.top},
-                      {place.last[1], stretch.bottom}, {place.first[1], stretch.bottom}});
+    zone.SetVertices({OVPoint_<int>(place.first[0], stretch.top),
+                      {place.last[0], stretch.top},
+                      {place.last[1], stretch.bottom},
+                      {place.first[1], stretch.bottom}});
     if (findings.isMatched) TakeFindings(findings, quietLimit, zone.GetOrientationAngle(360));
     return true;
 }
@@ -275,7 +278,8 @@ bool LVX1DDirectScanLocator::BuildLeaningZone(int rowStep, const DirectScanRunWi
     const int quietLimit = std::max(found.matches[0]->quietLimit, found.matches[1]->quietLimit);
     std::array<OVPoint_<int>, 4> points{found.lines[0].GetStartPoint(), found.lines[0].GetEndPoint(),
                                         found.lines[1].GetEndPoint(), found.lines[1].GetStartPoint()};
-    const RowPair pair{{found.matches[0]->runs, found.matches[1]->runs}, window.startsWithInk, quietLimit, window.doubtful};
+    const RowPair pair{
+        {found.matches[0]->runs, found.matches[1]->runs}, window.startsWithInk, quietLimit, window.doubtful};
     const RowPairFindings findings = BuildZoneFromProbeLines(GetBinaryImage(), pair, points, mUniformPatterns);
     if (findings.isRefused) return false;
 

@@ -11,7 +11,7 @@
 namespace orvane::lvx {
 
 struct LinearScanOptions {
-    bool readsStackedCodes = false;   // PDF417 or composite codes are wanted: found ones hold no linear code
+    bool readsStackedCodes = false;  // PDF417 or composite codes are wanted: found ones hold no linear code
     bool readsDataBar = false;
     bool isStacked = false;  // low codes lie above each other
 };

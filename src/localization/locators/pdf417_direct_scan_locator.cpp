@@ -55,8 +55,8 @@ StartStopPattern JudgePDF417StartStop(const std::array<int, 8>& runs, int x) {
     const bool isSure = likelyScore >= kSureScore || (looksLikeStart ? share >= 0.46676472f : share <= 0.41558823f);
     if (!isSure) {
         const float otherScore = CalcPDF417PatternScore(runs, width, other);
-        if (otherScore >= kLeastScore && (otherScore > likelyScore || (otherScore == likelyScore && other == stop) ||
-                                          otherScore >= kSureScore)) {
+        if (otherScore >= kLeastScore &&
+            (otherScore > likelyScore || (otherScore == likelyScore && other == stop) || otherScore >= kSureScore)) {
             code = other;
         }
     }
@@ -139,10 +139,12 @@ std::optional<LVXPDF417DirectScanLocator::Column> LVXPDF417DirectScanLocator::Fi
             }
         }
         for (float distance : {1.5f, 0.5f}) {
-            const auto expected = [&](int nearX, int hitX) { return static_cast<int>(hitX + distance * (nearX - hitX)); };
+            const auto expected = [&](int nearX, int hitX) {
+                return static_cast<int>(hitX + distance * (nearX - hitX));
+            };
             const int farRow = static_cast<int>(row + side * distance * step);
-            const StartStopPattern far = searchSame(
-                farRow, {expected(near.first, hit.first), expected(near.last, hit.last)}, margin);
+            const StartStopPattern far =
+                searchSame(farRow, {expected(near.first, hit.first), expected(near.last, hit.last)}, margin);
             if (far.code == Code::kNothing) continue;
             column = side < 0 ? Column{farRow, row, SpanOf(far), hit} : Column{row, farRow, hit, SpanOf(far)};
             break;
@@ -152,14 +154,15 @@ std::optional<LVXPDF417DirectScanLocator::Column> LVXPDF417DirectScanLocator::Fi
     if (!column) return {};
 
     const int height = column->bottom - column->top;
-    const int shiftFirst = column->above.first - column->below.first, shiftLast = column->above.last - column->below.last;
+    const int shiftFirst = column->above.first - column->below.first,
+              shiftLast = column->above.last - column->below.last;
     for (int direction : {-1, 1}) {
         int& y = direction < 0 ? column->top : column->bottom;
         Span& span = direction < 0 ? column->above : column->below;
         while (!image->IsNeedExiting()) {
             const StartStopPattern next =
-                search(y + direction * height,
-                       {span.first - direction * shiftFirst, span.last - direction * shiftLast}, margin);
+                search(y + direction * height, {span.first - direction * shiftFirst, span.last - direction * shiftLast},
+                       margin);
             if (next.code == Code::kNothing) break;
             y += direction * height;
             span = SpanOf(next);
@@ -173,13 +176,14 @@ bool LVXPDF417DirectScanLocator::LocateFromPattern(const StartStopPattern& patte
     if (!column) return false;
     currentZone = MakeZone(BFG_PDF417);
     LVX_CodeArea& zone = *currentZone;
-    zone.SetVertices({OVPoint_<int>(column->above.first - 1, column->top), {column->above.last + 1, column->top},
-                      {column->below.last + 1, column->bottom}, {column->below.first - 1, column->bottom}});
+    zone.SetVertices({OVPoint_<int>(column->above.first - 1, column->top),
+                      {column->above.last + 1, column->top},
+                      {column->below.last + 1, column->bottom},
+                      {column->below.first - 1, column->bottom}});
     zone.directionState = 1;
     FitEndEdges(zone, nullptr, std::max(4, (column->bottom - column->top) >> 2));
     if (!VerifyWideBar(pattern.code)) return false;
-    zone.moduleSize =
-        (zone.GetEdges()[2].GetRealLength() + zone.GetEdges()[0].GetRealLength()) / (2 * kPatternModules);
+    zone.moduleSize = (zone.GetEdges()[2].GetRealLength() + zone.GetEdges()[0].GetRealLength()) / (2 * kPatternModules);
     zone.angle = zone.GetOrientationAngle(360);
     return CheckRowsDifferBeyondPattern() && AppendCurrentIfNew();
 }

@@ -31,7 +31,9 @@ public:
         std::sort(mPaper.begin(), mPaper.end());
     }
     int GetNarrowWidth(float share) const {
-        const auto at = [share](const std::vector<int>& widths) { return widths[static_cast<size_t>(share * widths.size())]; };
+        const auto at = [share](const std::vector<int>& widths) {
+            return widths[static_cast<size_t>(share * widths.size())];
+        };
         return (at(mPaper) + at(mInk)) >> 1;
     }
     // Fences, rulers and the like. One may still be a code.
@@ -91,8 +93,8 @@ MatchedSides MatchInnerRuns(const std::vector<int> (&first)[2], const std::vecto
     constexpr float kMostUnmatched = 0.2f, kAlike = 0.85f;
     MatchedSides result{CountMatchingRuns(first[0], second[0]), CountMatchingRuns(first[1], second[1])};
     const int matched = result.left + result.right;
-    const int shorter = static_cast<int>(std::min(first[0].size(), second[0].size()) +
-                                         std::min(first[1].size(), second[1].size()));
+    const int shorter =
+        static_cast<int>(std::min(first[0].size(), second[0].size()) + std::min(first[1].size(), second[1].size()));
     if (matched < kManyRuns || shorter - matched >= kMostUnmatched * matched) return result;
     const auto join = [&](const std::vector<int>(&sides)[2]) {
         std::vector<int> runs(sides[0].begin(), sides[0].begin() + result.left);
@@ -206,7 +208,8 @@ private:
         if (widest >= mPair.quietLimit || narrow <= kLeastNarrowWidth) return;
         for (auto& row : mSides) {
             for (SideRuns& side : row) {
-                const auto wide = std::find_if(side.runs.begin(), side.runs.end(), [=](int run) { return run > widest; });
+                const auto wide =
+                    std::find_if(side.runs.begin(), side.runs.end(), [=](int run) { return run > widest; });
                 const size_t index = wide - side.runs.begin();
                 if (index == 0 || index == side.runs.size()) continue;
                 side.Shorten((side.runs.size() - index) % 2 == 0 ? index : index - 1);  // ends on ink as before
@@ -251,9 +254,7 @@ private:
         return false;
     }
 
-    int CountRuns(int row) const {
-        return static_cast<int>(mSides[row][0].runs.size() + mSides[row][1].runs.size());
-    }
+    int CountRuns(int row) const { return static_cast<int>(mSides[row][0].runs.size() + mSides[row][1].runs.size()); }
 
     bool TrimOuterRuns() {
         if (std::min(CountRuns(0), CountRuns(1)) < kManyRuns) return false;
@@ -285,8 +286,8 @@ private:
             if (a.runs.empty()) continue;
             const float similarity = CalcRunSimilarity(a.runs, a.extent, b.runs, b.extent);
             confidence += similarity / 2;
-            areMatched = similarity > kLeastSimilarity ||
-                         (a.runs.size() < kFewRuns && similarity > kLeastSimilarityOfFewRuns);
+            areMatched =
+                similarity > kLeastSimilarity || (a.runs.size() < kFewRuns && similarity > kLeastSimilarityOfFewRuns);
         }
         return areMatched && mIsAligned[0] && mIsAligned[1];
     }
@@ -422,8 +423,7 @@ private:
             if (!areMatched) continue;
             const float similarity = CalcSegmentListSimilarity(a.runs, b.runs, a.last + 1);
             confidence += similarity / 2;
-            areMatched =
-                similarity > kLeastSimilarity || (a.last < kFewRuns && similarity > kLeastSimilarityOfFewRuns);
+            areMatched = similarity > kLeastSimilarity || (a.last < kFewRuns && similarity > kLeastSimilarityOfFewRuns);
         }
         return areMatched;
     }
@@ -471,8 +471,7 @@ SideAlignment AlignSideEnds(SideLine& a, SideLine& b, int tolerance, bool* isShi
     return SideAlignment::kApart;
 }
 
-RowPairFindings BuildZoneFromRows(const OVMatrix& binary, const RowPair& pair, PixelRows& place,
-                                  int& uniformPatterns) {
+RowPairFindings BuildZoneFromRows(const OVMatrix& binary, const RowPair& pair, PixelRows& place, int& uniformPatterns) {
     return UprightRows(binary, pair, place).Build(uniformPatterns);
 }
 

@@ -36,8 +36,8 @@ RowPairFindings BuildZoneFromRows(const OVMatrix& binary, const RowPair& pair, P
 
 // For lines across leaning bars. The points are the start and end of the first line, then the end and start of the
 // second, and move outwards as well.
-RowPairFindings BuildZoneFromProbeLines(const OVMatrix& binary, const RowPair& pair, std::array<OVPoint_<int>, 4>& points,
-                                        int& uniformPatterns);
+RowPairFindings BuildZoneFromProbeLines(const OVMatrix& binary, const RowPair& pair,
+                                        std::array<OVPoint_<int>, 4>& points, int& uniformPatterns);
 
 // One side of a code on a probe line that goes outwards: the runs up to `last` belong to it, -1 none.
 struct SideLine {

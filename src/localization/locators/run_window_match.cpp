@@ -108,8 +108,8 @@ std::optional<RowWindow> FindWindowOnRow(const OVMatrix& binary, int row, int fr
         }
         score /= kWindowRuns;
         if (score >= kClearScore && hasExpectation) {
-            const int offset = std::abs(starts[i] - search.expectedFirst) +
-                               std::abs(starts[i] + width - 1 - search.expectedLast);
+            const int offset =
+                std::abs(starts[i] - search.expectedFirst) + std::abs(starts[i] + width - 1 - search.expectedLast);
             const int expectedWidth = search.expectedLast - search.expectedFirst + 1;
             score *= 1 + std::max(0.0f, 0.1f - static_cast<float>(offset) / expectedWidth);
         }

@@ -59,7 +59,8 @@ public:
         RowPairFindings findings;
         if (!SweepSide(0) || !SweepSide(1) || !PlaceCorners(corners)) return findings;
         if (mQuietLimit >= kThickBars) MoveOntoBars(corners);
-        for (const OV_LineSegment& row : {OV_LineSegment(corners[0], corners[1]), OV_LineSegment(corners[3], corners[2])}) {
+        for (const OV_LineSegment& row :
+             {OV_LineSegment(corners[0], corners[1]), OV_LineSegment(corners[3], corners[2])}) {
             MeasureRow(row, findings);
         }
         findings.isMatched = true;
@@ -76,8 +77,8 @@ private:
         if (first == behindLast) return;
         std::vector<int>& widths = findings.runLists.emplace_back();
         for (auto run = first; run != behindLast; ++run) widths.push_back(run->length);
-        findings.ends.push_back({OVPoint_<int>(first->startX, first->startY),
-                                 OVPoint_<int>(behindLast[-1].endX, behindLast[-1].endY)});
+        findings.ends.push_back(
+            {OVPoint_<int>(first->startX, first->startY), OVPoint_<int>(behindLast[-1].endX, behindLast[-1].endY)});
     }
 
     int CornerOf(int side, int row) const { return row == 0 ? side : 3 - side; }
@@ -228,8 +229,8 @@ private:
         const int along = MeanSideAngle(sideLines);
         const OVQuadPoints& v = mQuad.GetVertices();
         const double halfHeight = std::round((v[1].DistanceTo(v[2]) + v[0].DistanceTo(v[3])) / 4);
-        const OV_LineSegmentEnhanced centreLine(mQuad.GetCentralPoint(),
-                                                OV_LineSegmentEnhanced(centres[0], centres[1]).GetAngle(360), kLineLength);
+        const OV_LineSegmentEnhanced centreLine(
+            mQuad.GetCentralPoint(), OV_LineSegmentEnhanced(centres[0], centres[1]).GetAngle(360), kLineLength);
         for (int row : {0, 1}) {
             OV_LineSegmentEnhanced line = centreLine;
             line.TranslateBasedOnAngle(row == 0 ? along + 180 : along, halfHeight);
@@ -242,8 +243,9 @@ private:
             const auto distance = [&](const RayPair& pair) {
                 return pair.matched[0].DistanceTo(top) + pair.matched[1].DistanceTo(bottom);
             };
-            const RayPair nearest = *std::min_element(mPairs[side].begin(), mPairs[side].end(),
-                                                      [&](const auto& a, const auto& b) { return distance(a) < distance(b); });
+            const RayPair nearest =
+                *std::min_element(mPairs[side].begin(), mPairs[side].end(),
+                                  [&](const auto& a, const auto& b) { return distance(a) < distance(b); });
             top = nearest.matched[0];
             bottom = nearest.matched[1];
         }

@@ -16,11 +16,12 @@ constexpr int kLeastSpan = 15;  // ink must begin that far before the end of the
 constexpr float kClearPattern = 0.8f, kEvenRuns = 0.85f;
 
 constexpr uint64_t kDataBarFormats = BF_GS1_DATABAR | BF_GS1_COMPOSITE;
-constexpr uint64_t kLinearFormats = BF_ONED | kDataBarFormats | BF_PHARMACODE_ONE_TRACK | BF_MATRIX_25 | BF_TELEPEN |
-                                    BF_TELEPEN_NUMERIC | BF_CODE_32;
+constexpr uint64_t kLinearFormats =
+    BF_ONED | kDataBarFormats | BF_PHARMACODE_ONE_TRACK | BF_MATRIX_25 | BF_TELEPEN | BF_TELEPEN_NUMERIC | BF_CODE_32;
 constexpr uint64_t kPostalFormats = BF_POSTALCODE;
 
-// Likeness of five or seven runs to the bull's-eye of an Aztec code: 1:1:7:1:1 beside its centre, 1:1:1:5:1:1:1 a row on.
+// Likeness of five or seven runs to the bull's-eye of an Aztec code: 1:1:7:1:1 beside its centre, 1:1:1:5:1:1:1 a row
+// on.
 template <size_t kRuns>
 float GetBullsEyeScore(const std::array<int, kRuns>& runs) {
     constexpr int kModules = 11, kMiddleModules = kModules + 1 - static_cast<int>(kRuns);
@@ -98,8 +99,8 @@ private:
         return runs;
     }
 
-    // Looks at eight runs at a time. When a regular pattern without a code was passed, `next` tells where to go on; else
-    // it becomes -1.
+    // Looks at eight runs at a time. When a regular pattern without a code was passed, `next` tells where to go on;
+    // else it becomes -1.
     Code EvaluateRuns(int& next) {
         constexpr int kFinderRuns = 5;
         next = -1;
@@ -181,8 +182,7 @@ private:
         constexpr int kLeastWideRun = 10, kTestEvery = 16, kTestStackedEvery = 8;
         constexpr float kWideShare = 0.35f;
         if (!mOwner.mLinear) return Code::kNothing;
-        const bool isWide =
-            widest.width >= kLeastWideRun && widest.width >= kWideShare * WidthOf(first, kRingRuns);
+        const bool isWide = widest.width >= kLeastWideRun && widest.width >= kWideShare * WidthOf(first, kRingRuns);
         bool isDue = false;
         if (!isWide && !isAtEnd) {
             ++mRunsSinceLinearTest;
@@ -196,8 +196,13 @@ private:
     static bool HasLinearLength(int runs) { return runs >= 10 && runs <= 310; }
 
     DirectScanRunWindow MakeWindow(int first, bool doubtful) const {
-        return {RunsFrom<kRingRuns>(first), WidthOf(first, DirectScanRunWindow::kRuns), 0, mStarts[first], mRow,
-                IsInk(first), doubtful};
+        return {RunsFrom<kRingRuns>(first),
+                WidthOf(first, DirectScanRunWindow::kRuns),
+                0,
+                mStarts[first],
+                mRow,
+                IsInk(first),
+                doubtful};
     }
 
     // Bars and spaces of a code fill about the same room.
@@ -219,7 +224,8 @@ private:
         if (badPairs >= 2 || paper == 0) return Code::kNothing;
         const float ratio = static_cast<float>(ink) / paper;
         if (ratio > 4.0f || ratio < 1 / 2.45f) {
-            if (ratio > 5.0f || ratio < 1 / 4.05f || !IsBalancedWithRunsBefore(first, ink, paper)) return Code::kNothing;
+            if (ratio > 5.0f || ratio < 1 / 4.05f || !IsBalancedWithRunsBefore(first, ink, paper))
+                return Code::kNothing;
             isDoubtful = true;
         }
         const bool isFound = mOwner.mLinear->Locate(MakeWindow(first, mRotated && (badPairs > 0 || isDoubtful)));

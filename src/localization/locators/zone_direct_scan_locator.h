@@ -31,8 +31,8 @@ public:
     // The zone that the last hit of a family has made, maybe null.
     OVRef<LVX_CodeArea> GetFamilyZone(DirectScanHitCode code) const;
     void ClearFamilyZones();
-    void SetFoundRegions(const Regions* regions);  // borrowed; QR codes don't reach across them
-    Regions* GetLinearBandList();  // regions without linear codes; null when they don't matter
+    void SetFoundRegions(const Regions* regions);      // borrowed; QR codes don't reach across them
+    Regions* GetLinearBandList();                      // regions without linear codes; null when they don't matter
     std::array<uint8_t, 4>* GetDataMatrixEdgeFlags();  // null without DataMatrix
 
 private:

@@ -126,11 +126,17 @@ void AddRow(const RowPair& pair, int row, const std::vector<int>& left, const st
     findings.ends.push_back({ends.GetStartPoint(), ends.GetEndPoint()});
 }
 
+// Whether a row ends within a code, at the picture's border or a blot, by the run that ended it: there is neither a
+// quiet zone nor some paper in its place. What is left of a code may look like a shorter one, so its widths alone don't
+// do.
+bool IsCutOff(int run, bool isInk, int quietLimit) { return isInk || 2 * run < quietLimit; }
+
 // The runs of a pixel row beside the window, from the inside outwards.
 struct SideRuns {
     std::vector<int> runs;
     int extent = 0;
     bool firstIsInk = false;
+    bool isCutOff = false;
 
     bool EndsOnPaper() const { return !runs.empty() && firstIsInk == (runs.size() % 2 == 0); }
     void Shorten(size_t count) {
@@ -157,7 +163,7 @@ public:
         bool areMatched = AlignSides();
         if (!areMatched) areMatched = TrimOuterRuns();
         findings.isMatched = CompareSides(areMatched, findings.confidence);
-        if (!findings.isMatched) return findings;
+        if (!findings.isMatched || mSides[0][0].isCutOff || mSides[0][1].isCutOff) return findings;
         for (int row : {0, 1}) {
             AddRow(mPair, row, mSides[row][0].runs, mSides[row][1].runs,
                    {{mPlace.first[row], mPlace.rows[row]}, {mPlace.last[row], mPlace.rows[row]}}, findings);
@@ -169,6 +175,7 @@ private:
     SideRuns WalkOutwards(int row, int x, int step) {
         SideRuns side;
         const int columns = mBinary.GetCols();
+        side.isCutOff = true;
         if (x < 0 || x >= columns) return side;
         const bool toleratesSpecks = mPair.quietLimit >= kThickBars;
         const uint8_t* pixels = mBinary.ptr(row);
@@ -176,7 +183,8 @@ private:
         const uint8_t* below = toleratesSpecks && row + 1 < mBinary.GetRows() ? mBinary.ptr(row + 1) : pixels;
         uint8_t colour = pixels[x];
         side.firstIsInk = colour == 255;
-        for (int width = 0; x >= 0 && x < columns; x += step) {
+        int width = 0;
+        for (; x >= 0 && x < columns; x += step) {
             if (pixels[x] == colour || above[x] == colour || below[x] == colour) {
                 ++width;
                 continue;
@@ -187,6 +195,7 @@ private:
             colour = pixels[x];
             width = 1;
         }
+        side.isCutOff = IsCutOff(width, colour == 255, mPair.quietLimit);
         if (side.EndsOnPaper()) side.Shorten(side.runs.size() - 1);
         for (size_t i = 0; i < side.runs.size(); ++i) mWidths.Add(side.runs[i], side.firstIsInk == (i % 2 == 0));
         return side;
@@ -341,7 +350,7 @@ public:
         bool areMatched = AlignSides(findings.isRealigned);
         if (!areMatched) areMatched = TrimOuterRuns();
         findings.isMatched = CompareSides(areMatched, findings.confidence);
-        if (!findings.isMatched) return findings;
+        if (!findings.isMatched || mSides[0][0].isCutOff || mSides[0][1].isCutOff) return findings;
         const OV_LineSegmentEnhanced lines[2] = {{mPoints[0], mPoints[1]}, {mPoints[3], mPoints[2]}};
         for (int line : {0, 1}) {
             AddRow(mPair, line, WidthsOf(mSides[line][0]), WidthsOf(mSides[line][1]), lines[line], findings);
@@ -446,6 +455,8 @@ SideLine::SideLine(const OVMatrix& binary, const OVPoint_<int>& from, const OVPo
 void SideLine::EndBeforeWideRun(int widest) {
     const auto wide =
         std::find_if(runs.begin(), runs.end(), [=](const SegmentInfo& run) { return run.length > widest; });
+    const SegmentInfo* beside = wide != runs.end() ? &*wide : runs.empty() ? nullptr : &runs.back();
+    isCutOff = !beside || IsCutOff(beside->length, beside->colour == 255, widest);
     last = static_cast<int>(wide - runs.begin()) - 1;
     if (last >= 0 && runs[last].colour == 0) --last;
 }

@@ -21,7 +21,7 @@ struct RowPair {
 // What the rows tell about the zone.
 struct RowPairFindings {
     bool isRefused = false;  // no barcode at all
-    bool isMatched = false;  // both rows show the same runs: the lists and ends are filled
+    bool isMatched = false;  // both rows show the same runs: the lists and ends are filled, if the code is whole
     bool isRealigned = false;
     float confidence = 0;  // 0 to 1
     std::vector<std::vector<int>> runLists;
@@ -46,6 +46,7 @@ struct SideLine {
 
     std::vector<SegmentInfo> runs;
     int last = -1;
+    bool isCutOff = false;  // by the picture's border or a blot
 
     void EndBeforeWideRun(int widest);  // and on ink
     int GetEnd() const { return runs[last].endOffset; }

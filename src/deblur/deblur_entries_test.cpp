@@ -46,11 +46,11 @@ std::string TextOf(const OVRef<matrixcore::Result>& result) { return result ? re
 
 TEST(DeblurEntries, ReadBlurredQRCodes) {
     for (const Blurred& c : std::vector<Blurred>{
-             {"version 1", {"58", "01234567", {"--vers=1", "--secure=4"}}, 4, 0.6},
-             {"version 2", {"58", "Hello, World 42", {"--vers=2", "--secure=4"}}, 3, 0.55},
+             {"version 1", {"58", "0123456789", {"--vers=1", "--secure=4"}}, 4, 0.55},
+             {"version 2", {"58", "Hello, World", {"--vers=2", "--secure=4"}}, 3, 0.5},
              {"version 7", {"58", "Hello, World 42", {"--vers=7", "--secure=4"}}, 4, 0.6},
-             {"turned", {"58", "Hello, World 42", {"--vers=2", "--secure=4"}}, 6, 0.55, 2},
-             {"large modules", {"58", "Hello, World 42", {"--vers=3", "--secure=4"}}, 30, 0.55},
+             {"turned", {"58", "Hello, World", {"--vers=2", "--secure=4"}}, 6, 0.5, 2},
+             {"large modules", {"58", "Hello, World", {"--vers=3", "--secure=4"}}, 30, 0.55},
          }) {
         const BlurredZone zone(c);
         OVRef<matrixcore::Result> result;

@@ -1,5 +1,6 @@
 #include "main/lvx_main/entry/module_table_fill.h"
 
+#include "deblur/deblur_entries.h"
 #include "localization/locators/direct_scan_services.h"
 #include "main/lvx_img_readbarcode/micro_qr_decoder.h"
 #include "main/lvx_img_readbarcode/micro_qr_sampler.h"
@@ -28,6 +29,8 @@ void FillModuleFunctionTable(ModuleFunctionTable& table) {
     table.DirectScanScanRows = DirectScanScanRows;
     table.DirectScanGetHitCodeArea = DirectScanGetHitCodeArea;
     table.DirectScanGetDataMatrixOrientation = DirectScanGetDataMatrixOrientation;
+    table.RunDeblurQRCode = RunDeblurQRCode;
+    table.RunDeblurMicroQRCode = RunDeblurMicroQRCode;
 }
 
 }  // namespace orvane::lvx

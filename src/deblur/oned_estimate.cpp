@@ -50,11 +50,10 @@ void OneD_Debluring::EstimateElements(bool restoreOnly) {
 
     m_targetFormat = 0;
     double moduleWidth = 0;
-    const bool keepsScale = m_estimateMode == 3 || m_estimateMode == 5;
-    if (!keepsScale) m_scaleFactor = 1;
+    if (!IsTightEstimate()) m_scaleFactor = 1;
     FindExtremaOfProfile();
-    const int result = BuildElementsFromEdges(moduleWidth);
-    if (!keepsScale && result != 2 && RescaleForModuleWidth(moduleWidth, kWidestModule)) {
+    const bool isMeasured = BuildElementsFromEdges(moduleWidth);
+    if (isMeasured && !IsTightEstimate() && RescaleForModuleWidth(moduleWidth, kWidestModule)) {
         FindExtremaOfProfile();
         BuildElementsFromEdges(moduleWidth);
     }

@@ -1,3 +1,5 @@
+#include "deblur/eanupc_driver.h"
+
 #include <algorithm>
 #include <cmath>
 #include <numeric>
@@ -11,6 +13,7 @@
 #include "deblur/eanupc_types.h"
 #include "deblur/oned_debluring.h"
 #include "oned/fragment_ean_upc.h"
+#include "platform/base/mathutils.h"
 
 namespace orvane::lvx {
 
@@ -197,6 +200,20 @@ void OneD_Debluring::DeblurEanUpc(std::vector<EanUpcModule>& modules, std::vecto
     const int digits = EanUpcSectionCount(hypothesis.format) - 3;
     const int readable = std::max(CountReadableDigits(grid, false), CountReadableDigits(grid, true));
     hypothesis.succeeded = readable > 0.7 * digits ? 1 : 0;
+}
+
+bool ReadEanUpcHypothesis(OneD_Debluring& engine, EanUpcHypothesis& hypothesis, std::vector<ModuleCountEntry>& entries,
+                          std::vector<DeblurredElementInfo>& elements, int& moduleSize) {
+    engine.m_elements.clear();
+    engine.DeblurEanUpc(engine.m_modules, engine.m_elementsC, engine.m_elementsB, hypothesis);
+    if (engine.m_elements.empty()) return false;
+    for (const OneDDeblurElement& element : engine.m_elements) {
+        entries.push_back({element.chosenModuleCount, -1});
+        elements.push_back({element.chosenModuleCount, 0, float(element.startPos), float(element.endPos)});
+    }
+    moduleSize = MathUtils::round(float(engine.m_elements[0].moduleWidthAt / std::max(1, engine.m_scaleFactor)));
+    engine.m_elements.emplace_back().startPos = engine.m_elements.back().endPos;
+    return true;
 }
 
 }  // namespace orvane::lvx

@@ -147,7 +147,7 @@ private:
     const GapSide& own;
     const GapSide& other;
 
-    EdgeList weakEdges;                      // of the kind that lies between the two outer ones, the weakest first
+    EdgeList weakEdges;                          // of the kind that lies between the two outer ones, the weakest first
     int chosen = -1, second = -1, partner = -1;  // elements
 };
 

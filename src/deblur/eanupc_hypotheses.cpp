@@ -30,9 +30,9 @@ constexpr float kFlatSpan = 6;  // grey levels
 
 struct Balance {
     bool isBalanced = false;
-    int positions[2] = {-1, -1};            // what the element was compared with
-    bool usedExtrema[2] = {true, true};     // false: a flat place between the extrema
-    float ratio = -1;                       // smaller contrast against the larger one
+    int positions[2] = {-1, -1};         // what the element was compared with
+    bool usedExtrema[2] = {true, true};  // false: a flat place between the extrema
+    float ratio = -1;                    // smaller contrast against the larger one
 };
 
 // Fractions of a module by which the symbol's outer edge may lie off the end's extremum.
@@ -427,9 +427,8 @@ std::vector<int> HypothesisSearch::FindCentres(int middle, float width) const {
         if (std::abs(PlaceOf(k) - middle) <= reach) near.push_back(k);
     }
     if (near.size() <= 1) return near;
-    std::stable_sort(near.begin(), near.end(), [&](int a, int b) {
-        return std::abs(PlaceOf(a) - middle) < std::abs(PlaceOf(b) - middle);
-    });
+    std::stable_sort(near.begin(), near.end(),
+                     [&](int a, int b) { return std::abs(PlaceOf(a) - middle) < std::abs(PlaceOf(b) - middle); });
     std::vector<int> centres;
     for (int k : near) {
         if (centres.size() == kMostCentres) break;

@@ -16,9 +16,7 @@ int FirstMiddleGuardModule(uint64_t format) { return kOuterGuardModules + kDigit
 
 }  // namespace
 
-int ModuleCountOfFormat(uint64_t format) {
-    return 2 * FirstMiddleGuardModule(format) + kMiddleGuardModules;
-}
+int ModuleCountOfFormat(uint64_t format) { return 2 * FirstMiddleGuardModule(format) + kMiddleGuardModules; }
 
 int EanUpcSectionCount(uint64_t format) { return 2 * DigitsPerHalf(format) + 3; }
 

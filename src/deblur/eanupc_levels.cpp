@@ -118,19 +118,17 @@ void LevelCheck::Confirm(int m, const ColourPair& widthLimits) {
         grid.modules[m].flags |= EUF_LEVEL_CONFIRMED;
         return;
     }
-    if (!grid.IsSeeded(m)) return;
-    if (IsAsWeakAsSingle(m)) {
-        constexpr float kSharpRatio = 0.7f;
-        const int colour = grid.ColourAt(m);
-        if (grid.levels.ratio.Of(colour) > kSharpRatio && peakWidths[m] > widthLimits.Of(colour)) return;
-        if (MayBeWider(m)) return;
-        const int other = FindModuleAcrossBorder(m);
-        if (other >= 0) {
-            grid.modules[other].elemStart = grid.modules[m].elemStart;
-            grid.modules[other].elemEnd = grid.modules[m].elemEnd;
-            MoveSeed(grid, m, other);
-            m = other;
-        }
+    if (!grid.IsSeeded(m) || !IsAsWeakAsSingle(m)) return;
+    constexpr float kSharpRatio = 0.7f;
+    const int colour = grid.ColourAt(m);
+    if (grid.levels.ratio.Of(colour) > kSharpRatio && peakWidths[m] > widthLimits.Of(colour)) return;
+    if (MayBeWider(m)) return;
+    const int other = FindModuleAcrossBorder(m);
+    if (other >= 0) {
+        grid.modules[other].elemStart = grid.modules[m].elemStart;
+        grid.modules[other].elemEnd = grid.modules[m].elemEnd;
+        MoveSeed(grid, m, other);
+        m = other;
     }
     grid.modules[m].flags |= EUF_LEVEL_CONFIRMED;
 }

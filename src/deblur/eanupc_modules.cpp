@@ -159,8 +159,7 @@ BoundaryPositions FindRunBoundaryPositions(const EanUpcGrid& grid, int module) {
     if (colour == -1) return {};
     const int first = EndOfEqualRun(grid, module, -1), last = EndOfEqualRun(grid, module, 1);
     if (grid.IsUndecided(first - 1) || grid.IsUndecided(last + 1)) return {};
-    return {FindBoundaryPosition(grid, first - 1, -1, 1 - colour),
-            FindBoundaryPosition(grid, last + 1, 1, 1 - colour)};
+    return {FindBoundaryPosition(grid, first - 1, -1, 1 - colour), FindBoundaryPosition(grid, last + 1, 1, 1 - colour)};
 }
 
 float ProfileExcessAroundModule(const EanUpcGrid& grid, int module, float level) {

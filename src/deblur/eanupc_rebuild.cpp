@@ -54,8 +54,7 @@ bool HasCentralExtremum(const EanUpcGrid& grid, const OneDDeblurElement& element
 }
 
 // Appends the run as an element; false: it can't be one.
-bool AppendElementFromModuleRun(const EanUpcGrid& grid, int first, int last,
-                                std::vector<OneDDeblurElement>& elements) {
+bool AppendElementFromModuleRun(const EanUpcGrid& grid, int first, int last, std::vector<OneDDeblurElement>& elements) {
     OneDDeblurElement element;
     element.baseModuleCount = element.chosenModuleCount = last - first + 1;
     element.start = first;

@@ -244,9 +244,8 @@ void ModuleWalk::JoinSeparatedPairs() {
         const auto offLevel = [&](int module) {
             return std::abs(grid.CentreValue(module) - grid.levels.mean.Of(grid.ColourAt(module)));
         };
-        const bool movesFirst = grid.IsGuard(second) || (isRefused(m) != isRefused(second)
-                                                             ? isRefused(m)
-                                                             : offLevel(m) >= offLevel(second));
+        const bool movesFirst = grid.IsGuard(second) ||
+                                (isRefused(m) != isRefused(second) ? isRefused(m) : offLevel(m) >= offLevel(second));
         ShiftSeeds(movesFirst ? m : second, m + 1);
     }
 }

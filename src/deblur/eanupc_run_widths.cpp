@@ -84,7 +84,8 @@ bool RunWidthCorrection::IsHeldByOwnRun(int m, int step, bool isStrict) const {
            std::abs(grid.CentreValue(m) - grid.levels.wide.Of(colour)) <= kNearLevel;
 }
 
-bool RunWidthCorrection::IsTakeable(int side, const ModuleRun& run, const NeighbourStretch& stretch, bool isStrict) const {
+bool RunWidthCorrection::IsTakeable(int side, const ModuleRun& run, const NeighbourStretch& stretch,
+                                    bool isStrict) const {
     const int n = run.Beside(side);
     if (!grid.Has(n) || grid.ForcesOwnColour(n)) return false;
     if (stretch.Count() == 1 && grid.HasFlag(n, EUF_SEEDED)) return false;
@@ -115,8 +116,8 @@ int RunWidthCorrection::WidenRun(int m, const ModuleRun& run, bool isStrict, int
     const bool takeable[2] = {IsTakeable(kLeft, run, beside.left, isStrict),
                               IsTakeable(kRight, run, beside.right, isStrict)};
     int side = ChooseTakenSide(m, run, takeable, wantedSide);
-    const bool isBlocked = side == kNoSide || VerdictOf(beside.On(side).seed) == WidthVote::kWider ||
-                           states[run.Beside(side)].hasGrown;
+    const bool isBlocked =
+        side == kNoSide || VerdictOf(beside.On(side).seed) == WidthVote::kWider || states[run.Beside(side)].hasGrown;
     if (isBlocked) {
         if (wantedSide != kNoSide) return side;
         side = SlideSeedsOutward(grid, run.first, run.last);

@@ -198,8 +198,8 @@ bool Seeder::HasRealConflict() const {
 
 bool IsSingle(const EanUpcGrid& grid, int m) {
     if (grid.IsUndecided(m)) return false;
-    return grid.IsGuard(m) || (grid.IsOfColour(m - 1, 1 - grid.ColourAt(m)) &&
-                               grid.IsOfColour(m + 1, 1 - grid.ColourAt(m)));
+    return grid.IsGuard(m) ||
+           (grid.IsOfColour(m - 1, 1 - grid.ColourAt(m)) && grid.IsOfColour(m + 1, 1 - grid.ColourAt(m)));
 }
 
 void CollectSingles(const EanUpcGrid& grid, EanUpcSamples& samples) {
@@ -301,8 +301,8 @@ bool HasContradictingSeed(const EanUpcGrid& grid) {
         const int colour = grid.ColourAt(m);
         if (!grid.IsSeeded(m) || colour == -1 || grid.IsSeededAs(m, colour) || grid.levels.ratio.Of(colour) >= 0.5f)
             continue;
-        const float beyond = colour == 0 ? grid.SeedValue(m) - grid.levels.barMedian
-                                         : grid.levels.spaceMedian - grid.SeedValue(m);
+        const float beyond =
+            colour == 0 ? grid.SeedValue(m) - grid.levels.barMedian : grid.levels.spaceMedian - grid.SeedValue(m);
         if (beyond > kClearlyBeyond) return true;
     }
     return false;

@@ -9,16 +9,16 @@ namespace orvane::lvx {
 
 // How a module came by its colour; bits of `EanUpcModule::flags`.
 enum EanUpcModuleFlag : int {
-    EUF_SEEDED = 0x1,            // from a peak or valley of the profile
-    EUF_LEVEL_CONFIRMED = 0x2,   // its grey level is that of a bar or space of one module
-    EUF_INFERRED = 0x4,          // from a confirmed neighbour
-    EUF_PROVISIONAL = 0x8,       // last resort of the section re-reading, which undoes it before it runs again
-    EUF_GAP_FILLED = 0x10,       // while a gap between two seeds was split
-    EUF_EXTENDED = 0x20,         // from a neighbour, as its digit has room for a wider run
-    EUF_PRESET = 0x40,           // from the layout, or by a rule that needs no seed
-    EUF_LAYOUT_FILLED = 0x100,   // from the layout, inside a gap
-    EUF_RUN_PLACED = 0x200,      // by the placement of a row of bars
-    EUF_GROWN = 0x400,           // taken over by a neighbouring run
+    EUF_SEEDED = 0x1,           // from a peak or valley of the profile
+    EUF_LEVEL_CONFIRMED = 0x2,  // its grey level is that of a bar or space of one module
+    EUF_INFERRED = 0x4,         // from a confirmed neighbour
+    EUF_PROVISIONAL = 0x8,      // last resort of the section re-reading, which undoes it before it runs again
+    EUF_GAP_FILLED = 0x10,      // while a gap between two seeds was split
+    EUF_EXTENDED = 0x20,        // from a neighbour, as its digit has room for a wider run
+    EUF_PRESET = 0x40,          // from the layout, or by a rule that needs no seed
+    EUF_LAYOUT_FILLED = 0x100,  // from the layout, inside a gap
+    EUF_RUN_PLACED = 0x200,     // by the placement of a row of bars
+    EUF_GROWN = 0x400,          // taken over by a neighbouring run
 };
 
 struct IndexedValue {

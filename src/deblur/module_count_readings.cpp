@@ -41,7 +41,8 @@ std::vector<int> ModuleCountReadings::GetCounts(std::vector<int>* elements) cons
             ++element;
             continue;
         }
-        const std::vector<int>& chosen = group->candidates[choices.GetCurAmbiguousWordsArray()[nextChoice++]].moduleCounts;
+        const std::vector<int>& chosen =
+            group->candidates[choices.GetCurAmbiguousWordsArray()[nextChoice++]].moduleCounts;
         counts.insert(counts.end(), chosen.begin(), chosen.end());
         for (int i = 0; elements && i < static_cast<int>(chosen.size()); ++i) {
             elements->push_back(std::min(element + i, group->lastElement));

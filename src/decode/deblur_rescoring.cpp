@@ -180,9 +180,8 @@ int Rescoring::ScoreDigit(int firstStep) const {
     const bool isOftenMistaken =
         pattern == Three{10, 20, 25} || pattern == Three{15, 20, 20} || pattern == Three{15, 25, 20};
     if (!isOftenMistaken) return score;
-    const bool isOff =
-        (hasNext && double(steps.measured[next]) / unit - steps.expected[next] > kFarOff) ||
-        x[2] - double(m[2]) / unit > kFarOff;
+    const bool isOff = (hasNext && double(steps.measured[next]) / unit - steps.expected[next] > kFarOff) ||
+                       x[2] - double(m[2]) / unit > kFarOff;
     return isOff ? static_cast<int>(score * 0.8) : score;
 }
 

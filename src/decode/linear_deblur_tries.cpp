@@ -22,8 +22,14 @@ namespace {
 using ResultRef = OVRef<matrixcore::Result>;
 
 // How the engine finds the elements (its `m_estimateMode`) ...
-enum Estimate { kPlainEstimate = 0, kSecondEstimate = 1, kThirdEstimate = 2, kTightEstimate = 3, kEanUpcEstimate = 4,
-                kEan13Estimate = 5 };
+enum Estimate {
+    kPlainEstimate = 0,
+    kSecondEstimate = 1,
+    kThirdEstimate = 2,
+    kTightEstimate = 3,
+    kEanUpcEstimate = 4,
+    kEan13Estimate = 5
+};
 // ... and how it reads them (its `m_formatMethod`).
 enum Method { kSplitting = 6, kEanUpcHypothesis = 7 };
 
@@ -43,7 +49,10 @@ struct Reading {
 class DeblurTries {
 public:
     explicit DeblurTries(const BandRequest& request)
-        : request(request), engine(request.engine), hints(request.hints), mayReadAcrossBands(request.mayReadAcrossBands) {}
+        : request(request),
+          engine(request.engine),
+          hints(request.hints),
+          mayReadAcrossBands(request.mayReadAcrossBands) {}
 
     ResultRef Run();
 
@@ -78,10 +87,10 @@ private:
     std::vector<Reading> readings;
     DeblurredWidths widths;
     ResultRef current, acrossBands;
-    bool needsRestoring = false;  // a method has changed the elements of this estimate
-    int confirmedRank = -1;       // only its hypotheses are tried on
+    bool needsRestoring = false;                             // a method has changed the elements of this estimate
+    int confirmedRank = -1;                                  // only its hypotheses are tried on
     size_t plainCount = 0, secondCount = 0, splitCount = 0;  // elements seen
-    OVMatrix binaryBand;          // made when first wanted
+    OVMatrix binaryBand;                                     // made when first wanted
 };
 
 std::vector<int> DeblurTries::ChooseEstimates() const {
@@ -178,8 +187,9 @@ void DeblurTries::RunMethod(int estimate, size_t index) {
         engine.m_direction = 0;
         EanUpcHypothesis* hypothesis = entry.hypothesis < 0 ? nullptr : &hypotheses[entry.hypothesis];
         widths = {};
-        const int answer = engine.DeblurOnedByFormat(&request.area, &widths.isTwoWidth, &widths.entries, &widths.groups,
-                                                     &widths.elements, &widths.moduleSize, &hints.formats, 0, hypothesis);
+        const int answer =
+            engine.DeblurOnedByFormat(&request.area, &widths.isTwoWidth, &widths.entries, &widths.groups,
+                                      &widths.elements, &widths.moduleSize, &hints.formats, 0, hypothesis);
         if (entry.method == kSplitting) {
             if (engine.m_elements.size() == secondCount) break;
             splitCount = engine.m_elements.size();

@@ -67,7 +67,11 @@ class LinearDeblurring {
 public:
     LinearDeblurring(MultiThreadUnit& unit, LVX_CodeArea& area, const DeblurModeSetting& setting,
                      DW_DeblurModes& wrapper)
-        : unit(unit), area(area), setting(setting), wrapper(wrapper), isEanUpcOnly(unit.unitType == DUT_EAN_UPC_DEBLUR) {}
+        : unit(unit),
+          area(area),
+          setting(setting),
+          wrapper(wrapper),
+          isEanUpcOnly(unit.unitType == DUT_EAN_UPC_DEBLUR) {}
 
     ResultRef Run();
 
@@ -351,7 +355,8 @@ ResultRef DeblurDecode(MultiThreadUnit& unit, LVX_CodeArea& area, const DeblurMo
     OVLog::m_instance.WriteTextLog(9, "DeblurDecode Begin");
     const auto start = std::chrono::steady_clock::now();
     const ResultRef result = LinearDeblurring(unit, area, setting, wrapper).Run();
-    const auto elapsed = std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - start);
+    const auto elapsed =
+        std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - start);
     OVLog::m_instance.WriteTextLog(9, "deblurCost %d", static_cast<int>(elapsed.count()));
     return result;
 }

@@ -173,9 +173,8 @@ OVRef<Result> PDF417DeblurDecode::DecodeMicroPDF417() {
     if (!Table().RunMicroPDF417Deblur) return {};
     constexpr int kScale = 1;
     OVRef<DecoderResult> decoded;
-    const bool isComponentA =
-        Table().RunMicroPDF417Deblur(decoded, &unit.hints, unit.hints.contourImage.get(), &infos, image, &area, kScale,
-                                     votes, codewords);
+    const bool isComponentA = Table().RunMicroPDF417Deblur(decoded, &unit.hints, unit.hints.contourImage.get(), &infos,
+                                                           image, &area, kScale, votes, codewords);
     if (!decoded) return {};
     const OVRef<Result> result = MakeResult(*decoded, BF_MICRO_PDF417);
     const int columns = decoded->columns - kIndicatorColumns;

@@ -18,9 +18,8 @@ void AddPDF417Structure(matrixcore::Result& result, const matrixcore::DecoderRes
     result.pdf417Details = details;
     result.setErrorCorrectionLevel(structure.ecLevel);
     result.setConfidence(static_cast<int>(decoded.score));
-    result.setModuleMatrix(matrixcore::pdf417::BuildPDF417ModuleMatrix(structure.detection, structure.votes, codewords,
-                                                                       structure.dataColumns, structure.rows,
-                                                                       structure.ecLevel));
+    result.setModuleMatrix(matrixcore::pdf417::BuildPDF417ModuleMatrix(
+        structure.detection, structure.votes, codewords, structure.dataColumns, structure.rows, structure.ecLevel));
     result.decoderFlag = decoded.decoderFlag;
 }
 

@@ -9,10 +9,10 @@ namespace orvane::lvx {
 // What a PDF417 symbol consists of, beside its text.
 struct PDF417Structure {
     int rows = 0, dataColumns = 0, ecLevel = 0;
-    bool hasLeft = true, hasRight = true;                       // sides that were located
-    const matrixcore::CodewordVector& codewords;                // corrected
-    const matrixcore::pdf417::DetectionResult* detection;       // may be null
-    const matrixcore::ValueVotes* votes;                        // may be null
+    bool hasLeft = true, hasRight = true;                  // sides that were located
+    const matrixcore::CodewordVector& codewords;           // corrected
+    const matrixcore::pdf417::DetectionResult* detection;  // may be null
+    const matrixcore::ValueVotes* votes;                   // may be null
 };
 
 // Adds details, level, module matrix and confidence to a PDF417 result.

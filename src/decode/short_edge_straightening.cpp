@@ -46,9 +46,8 @@ double ProfileSlopeScore(const Peaks& places, const Extrema& extrema, const OVAr
     int count = 0;
     for (int place : places) {
         if (place <= 0) continue;
-        const int peak = *std::min_element(extrema.peaks.begin(), extrema.peaks.end(), [&](int a, int b) {
-            return std::abs(a - place) < std::abs(b - place);
-        });
+        const int peak = *std::min_element(extrema.peaks.begin(), extrema.peaks.end(),
+                                           [&](int a, int b) { return std::abs(a - place) < std::abs(b - place); });
         const auto addSlope = [&](int valley) {
             sum += std::abs(profile[peak] - profile[valley]) / std::abs(peak - valley);
             ++count;

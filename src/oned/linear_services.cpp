@@ -31,8 +31,8 @@ public:
     }
 
 private:
-    Sequence DecodeReading(LVXOnedDecoderBase& decoder, const LVXOnedDecoderBase::Edges& edges,
-                           std::vector<int> counts, bool reversed) const {
+    Sequence DecodeReading(LVXOnedDecoderBase& decoder, const LVXOnedDecoderBase::Edges& edges, std::vector<int> counts,
+                           bool reversed) const {
         if (reversed) std::reverse(counts.begin(), counts.end());
         LVXOnedDecoderBase::Elements elements;
         int length = 0;

@@ -235,7 +235,7 @@ void DeblurQRCode::ReadByGridBlocks(const AlignmentGrid& grid, bool measuresCell
         {inBlockImage(0, 0, 0), inBlockImage(1, 0, last), inBlockImage(2, last, 0)}, measuresCells);
     if (!fitter.Run() || (!mKeepsOuterLines && !fitter.ReconcileGridBlockSeams(mGivenModuleSize))) return;
     mModuleInfo.emplace(blocks.GetBlocks().size() == 1 ? *mWorkImage : *grid.GetBlockImage(), blocks);
-    if (SampleModulesToBitMatrix()) DecodeSampledMatrix();
+    ReadModuleInfo();
 }
 
 }  // namespace orvane::lvx

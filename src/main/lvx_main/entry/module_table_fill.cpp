@@ -1,5 +1,6 @@
 #include "main/lvx_main/entry/module_table_fill.h"
 
+#include "deblur/deblur_entries.h"
 #include "main/lvx_img_readbarcode/micro_qr_decoder.h"
 #include "main/lvx_img_readbarcode/micro_qr_sampler.h"
 #include "matrix/aztec/aztec_entries.h"
@@ -28,6 +29,8 @@ void FillModuleFunctionTable(ModuleFunctionTable& table) {
     table.DecodeMicroPDF417CodewordsSlot = matrixcore::pdf417::DecodeMicroPDF417CodewordsSlot;
     table.GetMicroPDF417RowAddressStarts = matrixcore::pdf417::GetMicroPDF417RowAddressStarts;
     table.RebuildMicroPDF417ModuleMatrix = matrixcore::pdf417::RebuildMicroPDF417ModuleMatrix;
+    table.RunDeblurQRCode = RunDeblurQRCode;
+    table.RunDeblurMicroQRCode = RunDeblurMicroQRCode;
 }
 
 }  // namespace orvane::lvx

@@ -1,5 +1,6 @@
 #include "main/lvx_main/entry/module_table_fill.h"
 
+#include "deblur/deblur_entries.h"
 #include "main/lvx_img_readbarcode/micro_qr_decoder.h"
 #include "main/lvx_img_readbarcode/micro_qr_sampler.h"
 #include "matrix/aztec/aztec_entries.h"
@@ -21,6 +22,8 @@ void FillModuleFunctionTable(ModuleFunctionTable& table) {
     table.DecodeAztecSymbol = DecodeAztecSymbol;
     table.RunDecodeMicroQR = matrixcore::qrcode::RunDecodeMicroQR;
     table.SampleMicroQRCode = SampleMicroQRCode;
+    table.RunDeblurQRCode = RunDeblurQRCode;
+    table.RunDeblurMicroQRCode = RunDeblurMicroQRCode;
 }
 
 }  // namespace orvane::lvx

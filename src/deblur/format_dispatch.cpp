@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <climits>
 
+#include "deblur/eanupc_driver.h"
 #include "deblur/oned_debluring.h"
 
 namespace orvane::lvx {
@@ -20,13 +21,20 @@ int OneD_Debluring::DirectionFromVotes() {
     return 0;
 }
 
-int OneD_Debluring::DeblurOnedByFormat(LVX_CodeArea* /*codeArea*/, uint32_t* /*outTwoWidth*/,
-                                       std::vector<ModuleCountEntry>* /*outEntries*/,
-                                       std::vector<CandidateGroup>* /*outGroups*/,
-                                       std::vector<DeblurredElementInfo>* /*outElements*/, int* /*outModuleSize*/,
+int OneD_Debluring::DeblurOnedByFormat(LVX_CodeArea* /*codeArea*/, uint32_t* outTwoWidth,
+                                       std::vector<ModuleCountEntry>* outEntries,
+                                       std::vector<CandidateGroup>* outGroups,
+                                       std::vector<DeblurredElementInfo>* outElements, int* outModuleSize,
                                        const uint64_t* /*formatMask*/, int /*dataBarArg*/,
-                                       EanUpcHypothesis* /*hypothesis*/) {
-    return -1;
+                                       EanUpcHypothesis* hypothesis) {
+    if (!m_curImage) return -1;
+    outEntries->clear();
+    outGroups->clear();
+    outElements->clear();
+    *outTwoWidth = 0;
+    *outModuleSize = 0;
+    if (!hypothesis) return -1;
+    return ReadEanUpcHypothesis(*this, *hypothesis, *outEntries, *outElements, *outModuleSize) ? 0 : -1;
 }
 
 }  // namespace orvane::lvx

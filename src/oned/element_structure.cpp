@@ -12,18 +12,7 @@ RowStructure StructureOf(uint64_t format) {
 
 }  // namespace
 
-bool HasFixedStructure(uint64_t format) {
-    constexpr uint64_t kFormats = kEanUpcFormats | BF_CODE_39 | BF_CODE_39_EXTENDED | BF_CODE_128 | BF_CODE_93;
-    return (format & kFormats) && StructureOf(format).period != 0;
-}
-
-bool HoldsNothingButCharacters(uint64_t format, const std::vector<SegmentInfo>& elements) {
-    const RowStructure structure = StructureOf(format);
-    if (structure.period == 0 || elements.empty()) return false;
-    const int spaces = (elements.front().colour == 0) + (elements.back().colour == 0);
-    const int span = static_cast<int>(elements.size()) - spaces - 1;
-    return span > structure.period && (span + structure.offset) % structure.period == 0;
-}
+bool HasFixedStructure(uint64_t format) { return StructureOf(format).period != 0; }
 
 bool HoldsWholeCharacters(const LVXOnedRowDecoder& row) {
     const RowStructure structure = StructureOf(row.mDecoder->mBarcodeFormat);

@@ -6,6 +6,7 @@
 
 #include "oned/databar_rows.h"
 #include "oned/databar_values.h"
+#include "oned/end_records.h"
 #include "oned/fine_units.h"
 #include "oned/oned_decoder.h"
 #include "oned/result_corners.h"

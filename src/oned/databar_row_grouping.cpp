@@ -25,7 +25,7 @@ struct RowFinders {
     int distance = -1;        // pixels, -1 = not known
 };
 
-struct RowGroup {
+struct PrintedRow {
     Rows rows;
     Signature signature;
 };
@@ -50,8 +50,8 @@ class RowGrouping {
 public:
     explicit RowGrouping(const LVXOnedDecoderBase& decoder) : mDecoder(decoder) {}
 
-    std::vector<RowGroup> Group(const Rows& rows) {
-        std::vector<RowGroup> groups;
+    std::vector<PrintedRow> Group(const Rows& rows) {
+        std::vector<PrintedRow> groups;
         int disagreements = 0;
         for (const OVRef<LVXOnedRowDecoder>& row : rows) {
             if (!IsUsable(*row)) continue;
@@ -72,7 +72,7 @@ public:
     }
 
     // Rows between the groups that the first look left out.
-    void AddStrayRows(const Rows& rows, std::vector<RowGroup>& groups) {
+    void AddStrayRows(const Rows& rows, std::vector<PrintedRow>& groups) {
         for (size_t i = 0; i < groups.size(); ++i) {
             SetReference(MeasureFinders(mDecoder, *groups[i].rows.front()));
             const int above = i == 0 ? rows.front()->mRowNumber : groups[i - 1].rows.back()->mRowNumber;
@@ -80,7 +80,7 @@ public:
                 i + 1 == groups.size() ? rows.back()->mRowNumber : groups[i + 1].rows.front()->mRowNumber;
             for (const OVRef<LVXOnedRowDecoder>& row : rows) {
                 if (row->mRowNumber <= above || row->mRowNumber >= below || !IsUsable(*row)) continue;
-                const bool isGrouped = std::any_of(groups.begin(), groups.end(), [&row](const RowGroup& group) {
+                const bool isGrouped = std::any_of(groups.begin(), groups.end(), [&row](const PrintedRow& group) {
                     return std::find(group.rows.begin(), group.rows.end(), row) != group.rows.end();
                 });
                 if (!isGrouped && Matches(groups[i].signature, MeasureFinders(mDecoder, *row))) {
@@ -96,7 +96,7 @@ private:
         return row.mElements.size() <= kMostElements && row.mStartUnit >= 0 && row.mStopUnit >= 0;
     }
 
-    static void DropIfThin(std::vector<RowGroup>& groups) {
+    static void DropIfThin(std::vector<PrintedRow>& groups) {
         if (!groups.empty() && groups.back().rows.size() < 2) groups.pop_back();
     }
 
@@ -137,7 +137,7 @@ class RowChain {
 public:
     explicit RowChain(LVXDataBarExpandedStackedDecoder& decoder) : mDecoder(decoder) {}
 
-    std::vector<RowGroup> Build(const std::vector<RowGroup>& groups) {
+    std::vector<PrintedRow> Build(const std::vector<PrintedRow>& groups) {
         for (size_t start = 0; start < groups.size(); ++start) {
             mAccepted.clear();
             for (size_t i = start; i < groups.size();) i = Take(groups, i);
@@ -148,12 +148,12 @@ public:
 
 private:
     // Returns the group to go on with.
-    size_t Take(const std::vector<RowGroup>& groups, size_t i) {
+    size_t Take(const std::vector<PrintedRow>& groups, size_t i) {
         size_t twin = i;
         for (size_t k = i + 1; k < groups.size(); ++k) {
             if (groups[k].signature == groups[i].signature) twin = k;
         }
-        RowGroup group = groups[i];
+        PrintedRow group = groups[i];
         const auto [left, right] = std::pair(group.signature.values[0], group.signature.values[1]);
         if (twin != i) group.rows.insert(group.rows.end(), groups[twin].rows.begin(), groups[twin].rows.end());
         if (mAccepted.empty()) {
@@ -177,12 +177,12 @@ private:
     }
 
     LVXDataBarExpandedStackedDecoder& mDecoder;
-    std::vector<RowGroup> mAccepted;
+    std::vector<PrintedRow> mAccepted;
 };
 
 // Groups whose middle rows share a finder are one printed row.
-void MergeAlike(const LVXOnedDecoderBase& decoder, std::vector<RowGroup>& groups) {
-    const auto middleOf = [&decoder](const RowGroup& group) {
+void MergeAlike(const LVXOnedDecoderBase& decoder, std::vector<PrintedRow>& groups) {
+    const auto middleOf = [&decoder](const PrintedRow& group) {
         return MeasureFinders(decoder, *group.rows[group.rows.size() / 2]).signature;
     };
     for (size_t i = 0; i < groups.size(); ++i) {
@@ -209,14 +209,14 @@ void LVXDataBarExpandedStackedDecoder::GroupSymbolRows(bool reverse) {
         rows.erase(rows.begin(), rows.begin() + kUncertainAbove);
     }
     RowGrouping grouping(*this);
-    std::vector<RowGroup> groups = grouping.Group(rows);
+    std::vector<PrintedRow> groups = grouping.Group(rows);
     if (groups.size() < 2) return;
     if (reverse) std::reverse(groups.begin(), groups.end());
     groups.front().signature.values[0] = 0;
     groups = RowChain(*this).Build(groups);
     MergeAlike(*this, groups);
     if (groups.size() >= 2) grouping.AddStrayRows(rows, groups);
-    for (RowGroup& group : groups) {
+    for (PrintedRow& group : groups) {
         std::sort(group.rows.begin(), group.rows.end(),
                   [](const OVRef<LVXOnedRowDecoder>& a, const OVRef<LVXOnedRowDecoder>& b) {
                       return a->mRowNumber < b->mRowNumber;

@@ -154,7 +154,7 @@ int LVXDatabarDecoder::NextElementBeyondEnd(const OnedPositionRecord& end, const
 
 bool LVXDatabarDecoder::ComputeElementWindow(const OnedPositionRecord& end, const LVXOnedRowDecoder& row,
                                              int startElement, int& windowStart, int elementCount) {
-    constexpr int kFirstElement = 2;  // guards stand at the row's ends
+    constexpr int kFirstElement = 1;  // a guard stands at either end
     if (end.direction == 1) {
         windowStart = startElement + elementCount - 1;
         return windowStart >= static_cast<int>(row.mElements.size()) - 1 || startElement >= windowStart;

@@ -13,6 +13,7 @@
 #include "platform/imaging/ov_draw.h"
 #include "settings/barcode_format.h"
 #include "settings/format_specification.h"
+#include "settings/partition_modes.h"
 
 namespace orvane::lvx {
 
@@ -40,15 +41,6 @@ constexpr ReaderOfFormat kReaders[] = {
     {BF_MICRO_PDF417, MakeReader<MicroPDF417Reader>, MM_BOTH},
     {BF_DOTCODE, MakeReader<DotCodeReader>, MM_BOTH},
 };
-
-int PartitionMaskOf(const LVX_BarcodeFormatSpecification* specification) {
-    constexpr int kAllModes = PM_WHOLE_BARCODE | PM_ALIGNMENT_PARTITION;
-    int mask = 0;
-    if (specification) {
-        for (int mode : specification->partitionModes) mask |= mode;
-    }
-    return mask != 0 ? mask : kAllModes;
-}
 
 }  // namespace
 

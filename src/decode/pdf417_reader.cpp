@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
+#include "decode/pdf417_result.h"
 #include "main/lvx_img_readbarcode/matrix_result.h"
 #include "pdf417/codeword_candidates.h"
-#include "pdf417/pdf417_module_matrix.h"
 #include "pdf417/scanning_decode.h"
 #include "settings/barcode_format.h"
 
@@ -18,13 +18,14 @@ using Corner = OVRef<ResultPoint>;
 
 constexpr int kModules = 17;
 
-// From the upside-down copy back to the picture. The points get objects of their own.
-PointSet TurnBack(const PointSet& points, const OVMatrix& image) {
+// From the upside-down copy back to the picture, where (right, bottom) is what its first pixel becomes. The points get
+// objects of their own.
+PointSet TurnBack(const PointSet& points, int right, int bottom) {
     PointSet turned(points.size());
     for (size_t i = 0; i < points.size(); ++i) {
         if (!points[i]) continue;
-        turned[i] = MakeOVRefOfObject<ResultPoint>(static_cast<float>(image.GetCols() - 1) - points[i]->getX(),
-                                                   static_cast<float>(image.GetRows() - 1) - points[i]->getY());
+        turned[i] = MakeOVRefOfObject<ResultPoint>(static_cast<float>(right) - points[i]->getX(),
+                                                   static_cast<float>(bottom) - points[i]->getY());
     }
     return turned;
 }
@@ -85,24 +86,15 @@ std::vector<Corner> MakeCorners(const DetectionResult& detection, const SymbolSi
     for (const auto& [x, y] : {std::pair{left, box.minY}, {right, box.minY}, {right, box.maxY}, {left, box.maxY}}) {
         corners.push_back(MakeOVRefOfObject<ResultPoint>(x, y));
     }
-    return turnedImage ? TurnBack(corners, *turnedImage) : corners;
-}
-
-CPDF417Details MakeDetails(const DetectionResult& detection, const SymbolSize& size, const CodewordVector& codewords,
-                           int ecLevel) {
-    CPDF417Details details(detection.metadata->rowCount, detection.columnCount, ecLevel, size.hasLeft, size.hasRight);
-    details.codewords = new int[codewords.size()];
-    details.codewordsCount = static_cast<int>(codewords.size());
-    std::transform(codewords.begin(), codewords.end(), details.codewords,
-                   [](const std::pair<int, int>& codeword) { return codeword.first; });
-    return details;
+    return turnedImage ? TurnBack(corners, turnedImage->GetCols() - 1, turnedImage->GetRows() - 1) : corners;
 }
 
 // What was learnt of a symbol that didn't decode, for later attempts.
 OVRef<Result> MakeInformation(const OVRef<PDF417DecodeInfo>& info, const ScannedSymbol& symbol,
                               const OVMatrix* turnedImage) {
     constexpr int kReversedOrder[8] = {3, 2, 1, 0, 7, 6, 5, 4};
-    const PointSet points = turnedImage ? TurnBack(symbol.points, *turnedImage) : symbol.points;
+    const PointSet points =
+        turnedImage ? TurnBack(symbol.points, turnedImage->GetCols(), turnedImage->GetRows()) : symbol.points;
     for (int i = 0; i < 8; ++i) {
         const Corner& point = points[turnedImage ? kReversedOrder[i] : i];
         info->points[i] = point ? OVPoint_<int>(static_cast<int>(point->getX()), static_cast<int>(point->getY()))
@@ -125,13 +117,9 @@ OVRef<Result> MakeResult(const DecoderResult& decoded, const ScannedSymbol& symb
     const OVRef<Result> result = MakeMatrixResult(decoded, MakeCorners(detection, size, codeArea, turnedImage),
                                                   BF_PDF417, static_cast<int>(std::lround(moduleWidth)), size.width,
                                                   size.height, codeArea.GetAngle(), decoded.GetTextWithMacroPrefix());
-    const int ecLevel = detection.metadata->ecLevel;
-    result->pdf417Details = MakeDetails(detection, size, codewords, ecLevel);
-    result->setErrorCorrectionLevel(ecLevel);
-    result->setConfidence(static_cast<int>(decoded.score));
-    result->setModuleMatrix(BuildPDF417ModuleMatrix(&detection, info.valueVotes.get(), codewords, detection.columnCount,
-                                                    detection.metadata->rowCount, ecLevel));
-    result->decoderFlag = decoded.decoderFlag;
+    AddPDF417Structure(*result, decoded,
+                       {detection.metadata->rowCount, detection.columnCount, detection.metadata->ecLevel, size.hasLeft,
+                        size.hasRight, codewords, &detection, info.valueVotes.get()});
     return result;
 }
 

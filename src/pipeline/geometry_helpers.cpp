@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "localization/zone_locator_base.h"
+#include "pipeline/turning_points.h"
 #include "platform/base/mathutils.h"
 #include "platform/base/ovquad.h"
 #include "platform/imaging/ov_transform.h"
@@ -152,36 +153,15 @@ void ResultPointsToQuad(const OVRef<matrixcore::Result>& result, OVPoint_<int> o
 }
 
 void FindProfileExtremes(const double* profile, int count, std::vector<int>& peaks, std::vector<int>& valleys) {
-    // Grey levels this close are noise; a change over less than three samples has to be a strong one.
-    const auto isFlat = [](double change, int distance) {
-        return std::abs(change) < 1.5 || (distance < 3 && std::abs(change) < 30);
-    };
-    // An extreme that follows one of its own kind takes that one's place.
-    const auto append = [](std::vector<int>& kind, const std::vector<int>& other, int position) {
-        if (!kind.empty() && !other.empty() && kind.back() > other.back()) kind.pop_back();
-        kind.push_back(position);
-    };
-
-    int anchor = 0, candidate = 0;
-    bool follow = true;
-    for (int i = 1; i < count - 1; ++i) {
-        if (follow) candidate = i;
-        const double rise = profile[candidate] - profile[anchor] + (peaks.empty() ? 0.5 : 0.0);
-        const double fall = profile[candidate] - profile[i + 1];
-        follow = isFlat(rise, candidate - anchor) || rise * fall <= 0;
-        if (follow || isFlat(fall, i + 1 - candidate)) continue;
-
-        const double* first = profile + candidate;
-        const double* last = profile + i + 1;
-        if (rise > 0) {
-            anchor = static_cast<int>(std::max_element(first, last) - profile);
-            append(peaks, valleys, anchor);
-        } else {
-            anchor = static_cast<int>(std::min_element(first, last) - profile);
-            append(valleys, peaks, anchor);
-        }
-        candidate = i + 1;
-    }
+    constexpr TurnLimits kLimits{1.5, 3, 0.5};
+    WalkTurningPoints(profile, 0, count - 1, kLimits, peaks, [&](int first, int last, bool isPeak) {
+        const double* begin = profile + first;
+        const double* end = profile + last + 1;
+        const double* turn = isPeak ? std::max_element(begin, end) : std::min_element(begin, end);
+        const int position = static_cast<int>(turn - profile);
+        isPeak ? AppendTurn(peaks, valleys, position) : AppendTurn(valleys, peaks, position);
+        return position;
+    });
 }
 
 bool LineCountsBelowThresholds(const LVXBarcodeZoneLocatorBase& locator, int line, int threshold, int threshold2) {

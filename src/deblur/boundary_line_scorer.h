@@ -1,0 +1,55 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "platform/base/ovlinesegment.h"
+#include "platform/imaging/ov_matrix.h"
+
+namespace orvane::lvx {
+
+// The two axes of a boundary line: it runs along one and is moved across the other.
+struct BoundaryAxes {
+    explicit BoundaryAxes(const OV_LineSegmentEnhanced& line) : along(line.GetLineDirectionStatus() == 0 ? 0 : 1) {}
+    int Across() const { return 1 - along; }
+    int ExtentAlong(const OVMatrix& image) const { return along == 0 ? image.GetCols() : image.GetRows(); }
+    int ExtentAcross(const OVMatrix& image) const { return along == 0 ? image.GetRows() : image.GetCols(); }
+    OVPoint_<int> PointAt(int alongValue, int acrossValue) const {
+        return along == 0 ? OVPoint_<int>(alongValue, acrossValue) : OVPoint_<int>(acrossValue, alongValue);
+    }
+
+    int along;  // 0 = x
+};
+
+// Grey steps across many lines that share both ends' places along the code's side. The image is looked at once, in a
+// strip that holds all of these lines.
+class BoundaryLineScorer {
+public:
+    enum class Contrast {
+        kSummed,   // of several pixels on both sides
+        kOnePixel  // and the line is judged by how much of it lies between dark and light
+    };
+    // The lines' across values stay within [acrossFrom, acrossTo].
+    BoundaryLineScorer(const OVMatrix& image, const BoundaryAxes& axes, int alongFrom, int alongTo, int acrossFrom,
+                       int acrossTo, int threshold, Contrast contrast, int width);
+
+    // The further from 0 the better; above 0 when the light side has the larger coordinate.
+    int64_t Score(int acrossAtFrom, int acrossAtTo, bool lightAtLargerCoordinate, bool isLenient) const;
+
+private:
+    struct Sample {
+        int16_t contrast = 0;
+        bool isBeforeLight = true, isAfterLight = true;  // outside the image counts as light
+    };
+    Sample Measure(const OVMatrix& image, const BoundaryAxes& axes, int along, int across, int width) const;
+
+    int mLength;
+    int mStep;
+    int mSampleCount;
+    int mAcrossFrom;
+    int mThreshold;
+    Contrast mContrast;
+    std::vector<Sample> mSamples;  // a row for each across value
+};
+
+}  // namespace orvane::lvx

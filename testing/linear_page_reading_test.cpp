@@ -206,8 +206,10 @@ const std::vector<LinearKind>& LinearKinds() {
          .before = "1",
          .textBefore = "1"},
         MakeDataBarExpanded("DataBar Expanded", "GS1_DATABAR_EXPANDED", {"31", "", {}}, 34, 50),
-        MakeDataBarExpanded("DataBar Expanded Stacked", "GS1_DATABAR_EXPANDED_STACKED", {"81", "", {"--cols=2"}}, 105, 140),
-        MakeDataBarExpanded("DataBar Expanded Stacked 3", "GS1_DATABAR_EXPANDED_STACKED", {"81", "", {"--cols=3"}}, 70, 90),
+        MakeDataBarExpanded("DataBar Expanded Stacked", "GS1_DATABAR_EXPANDED_STACKED", {"81", "", {"--cols=2"}}, 105,
+                            140),
+        MakeDataBarExpanded("DataBar Expanded Stacked 3", "GS1_DATABAR_EXPANDED_STACKED", {"81", "", {"--cols=3"}}, 70,
+                            90),
     };
     return kinds;
 }

@@ -151,9 +151,9 @@ private:
         if (score < kLeastScore) return false;
         const int odd[] = {modules[0], modules[2], modules[4], modules[6]};
         const int even[] = {modules[1], modules[3], modules[5], modules[7]};
-        const int value = mFragment.ComputeCharacterValue(static_cast<int>(group - kGroups),
-                                                          DataBarSubsetValue(even, 4, group->widestEven, true),
-                                                          DataBarSubsetValue(odd, 4, group->widestOdd, false), mSegment);
+        const int value = mFragment.ComputeCharacterValue(
+            static_cast<int>(group - kGroups), DataBarSubsetValue(even, 4, group->widestEven, true),
+            DataBarSubsetValue(odd, 4, group->widestOdd, false), mSegment);
         AddCandidate(mCandidates, modules, kElements, value, score);
         return true;
     }

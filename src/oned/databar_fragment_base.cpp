@@ -41,8 +41,7 @@ public:
             // There the first finder's neighbour looks like a finder too.
             const bool isBesideFinder = offset >= 5 && offset <= 7 && mLast - mFirst > kShortRow;
             const bool beginsWithBar = mElements[PlaceOf(offset)].colour == 255;
-            if (isBesideFinder ||
-                (beginsWithBar && mAtStart && mContext.options->format == BF_GS1_DATABAR_EXPANDED)) {
+            if (isBesideFinder || (beginsWithBar && mAtStart && mContext.options->format == BF_GS1_DATABAR_EXPANDED)) {
                 continue;
             }
             OnedPattern match;

@@ -20,8 +20,8 @@ constexpr int kCheckElements = 12;  // that differ; one narrow bar and space fol
 struct CharacterGroup {
     int oddModules, widestOdd, widestEven, multiplier, firstValue;
 };
-constexpr CharacterGroup kGroups[] = {{17, 6, 3, 28, 0},         {13, 5, 4, 728, 183064},   {9, 3, 6, 6454, 820064},
-                                      {15, 5, 4, 203, 1000776},  {11, 4, 5, 2408, 1491021}, {19, 8, 1, 1, 1979845},
+constexpr CharacterGroup kGroups[] = {{17, 6, 3, 28, 0},        {13, 5, 4, 728, 183064},   {9, 3, 6, 6454, 820064},
+                                      {15, 5, 4, 203, 1000776}, {11, 4, 5, 2408, 1491021}, {19, 8, 1, 1, 1979845},
                                       {7, 1, 8, 16632, 1996939}};
 
 // Values of the check character by the values of its odd and its even elements; -1 = no check character.
@@ -31,8 +31,8 @@ constexpr auto LimitedCheckTable = [] {
         int oddValue;
         unsigned evenValues;  // bit by bit
     };
-    constexpr Row kRows[] = {{0, 0x1FFFFF}, {1, 0x1FFFFF}, {2, 0x840B},  {3, 0x9FC0F},
-                             {6, 0x1F805F}, {10, 0x4FF},   {15, 0x9BE},  {16, 0x2}};
+    constexpr Row kRows[] = {{0, 0x1FFFFF}, {1, 0x1FFFFF}, {2, 0x840B}, {3, 0x9FC0F},
+                             {6, 0x1F805F}, {10, 0x4FF},   {15, 0x9BE}, {16, 0x2}};
     std::array<int, kOddValues * kEvenValues> table{};
     table.fill(-1);
     int value = 0;
@@ -102,7 +102,9 @@ public:
     void FillFragmentParams(OnedFragmentParams& params, int, int) const override {
         params.elementsPerPattern = kElements;
     }
-    bool HasStartAndStop(const LVXOnedDecoderBase* decoder) const override { return decoder->mUnitSequence.size() == 3; }
+    bool HasStartAndStop(const LVXOnedDecoderBase* decoder) const override {
+        return decoder->mUnitSequence.size() == 3;
+    }
 
     bool FindEndPatternUnits(OnedFragmentContext& context, int firstElement, int lastElement,
                              std::vector<int>& unitIndices, std::vector<int>* secondList, bool atStart,

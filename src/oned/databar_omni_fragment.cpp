@@ -27,13 +27,14 @@ struct CharacterGroup {
 };
 constexpr CharacterGroup kOuterGroups[] = {
     {12, 8, 1, 1, 0}, {10, 6, 3, 10, 161}, {8, 4, 5, 34, 961}, {6, 3, 6, 70, 2015}, {4, 1, 8, 126, 2715}};
-constexpr CharacterGroup kInnerGroups[] = {{5, 2, 7, 4, 0}, {7, 4, 5, 20, 336}, {9, 6, 3, 48, 1036}, {11, 8, 1, 81, 1516}};
+constexpr CharacterGroup kInnerGroups[] = {
+    {5, 2, 7, 4, 0}, {7, 4, 5, 20, 336}, {9, 6, 3, 48, 1036}, {11, 8, 1, 81, 1516}};
 
 int FindGroup(int segment, int oddModules) {  // -1 = no character has that number
     const auto find = [oddModules](const auto& groups) {
-        const auto group = std::find_if(std::begin(groups), std::end(groups), [oddModules](const CharacterGroup& entry) {
-            return entry.oddModules == oddModules;
-        });
+        const auto group =
+            std::find_if(std::begin(groups), std::end(groups),
+                         [oddModules](const CharacterGroup& entry) { return entry.oddModules == oddModules; });
         return group == std::end(groups) ? -1 : static_cast<int>(group - std::begin(groups));
     };
     return IsOuter(segment) ? find(kOuterGroups) : find(kInnerGroups);
@@ -169,8 +170,8 @@ public:
             score = std::min(score, character->mMatchScore);
         }
         // Two of the 81 pairs of finders aren't used.
-        int expected = kFinders * unitAt(LEFT_FINDER).mCandidates[0].mAuxValue +
-                       unitAt(RIGHT_FINDER).mCandidates[0].mAuxValue;
+        int expected =
+            kFinders * unitAt(LEFT_FINDER).mCandidates[0].mAuxValue + unitAt(RIGHT_FINDER).mCandidates[0].mAuxValue;
         if (expected >= 73) --expected;
         if (expected >= 9) --expected;
         if (checksum % kModulus != expected) return false;

@@ -76,8 +76,7 @@ public:
         for (size_t i = 0; i < groups.size(); ++i) {
             SetReference(MeasureFinders(mDecoder, *groups[i].rows.front()));
             const int above = i == 0 ? rows.front()->mRowNumber : groups[i - 1].rows.back()->mRowNumber;
-            const int below =
-                i + 1 == groups.size() ? rows.back()->mRowNumber : groups[i + 1].rows.front()->mRowNumber;
+            const int below = i + 1 == groups.size() ? rows.back()->mRowNumber : groups[i + 1].rows.front()->mRowNumber;
             for (const OVRef<LVXOnedRowDecoder>& row : rows) {
                 if (row->mRowNumber <= above || row->mRowNumber >= below || !IsUsable(*row)) continue;
                 const bool isGrouped = std::any_of(groups.begin(), groups.end(), [&row](const PrintedRow& group) {
@@ -280,8 +279,7 @@ bool LVXDataBarExpandedStackedDecoder::PlanSymbolRows(bool reverse) {
 
     mIsRowTurned.assign(rows, false);
     for (int row = 1; row < rows; row += 2) mIsRowTurned[row] = mPairsPerRow % 2 == 0;
-    mIsRowTurned.back() =
-        mLastRowPairs % 2 == 0 && (IsLastRowAligned() || (mPairsPerRow % 2 == 0 && rows % 2 == 0));
+    mIsRowTurned.back() = mLastRowPairs % 2 == 0 && (IsLastRowAligned() || (mPairsPerRow % 2 == 0 && rows % 2 == 0));
     for (int row = 0; row < rows; ++row) {
         if (mIsRowTurned[row]) RescanRow(row, !reverse);
     }
@@ -298,8 +296,7 @@ bool LVXDataBarExpandedStackedDecoder::IsLastRowAligned() const {
     };
     const LVXOnedRowDecoder* last = findRow(mSymbolRows.back());
     const LVXOnedRowDecoder* before = findRow(mSymbolRows[mSymbolRows.size() - 2]);
-    if (!last || !before ||
-        mUnits[last->mStartUnit].mFirstElement != mUnits[before->mStartUnit].mFirstElement) {
+    if (!last || !before || mUnits[last->mStartUnit].mFirstElement != mUnits[before->mStartUnit].mFirstElement) {
         return false;
     }
     const SegmentInfo *lastBar = FindFirstBar(*last), *barBefore = FindFirstBar(*before);
@@ -315,7 +312,8 @@ void LVXDataBarExpandedStackedDecoder::RescanRow(int row, bool reverse) {
 }
 
 bool LVXDataBarExpandedStackedDecoder::IsValidSegmentLayout(int previousFinder, int nextFinder) {
-    static constexpr unsigned kNext[] = {  // bit by bit
+    static constexpr unsigned kNext[] = {
+        // bit by bit
         1u << 1 | 1u << 3 | 1u << 5 | 1u << 9,
         1u << 2,
         1u << 3 | 1u << 7,

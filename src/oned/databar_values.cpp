@@ -14,9 +14,8 @@ constexpr auto BinomialTable = [] {
     std::array<std::array<int, kMostChosen + 1>, kMostModules + 1> table{};
     for (int things = 0; things <= kMostModules; ++things) {
         for (int chosen = 0; chosen <= kMostChosen; ++chosen) {
-            table[things][chosen] = chosen == 0 || chosen >= things
-                                        ? 1
-                                        : table[things - 1][chosen - 1] + table[things - 1][chosen];
+            table[things][chosen] =
+                chosen == 0 || chosen >= things ? 1 : table[things - 1][chosen - 1] + table[things - 1][chosen];
         }
     }
     return table;

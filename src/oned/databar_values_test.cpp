@@ -30,12 +30,12 @@ TEST(DataBarValues, NumberTheElementSetsInOrder) {
         int count;
     };
     for (const Case& c : std::vector<Case>{
-             {12, 4, 8, true, 161},     // outer character, odd elements
-             {10, 4, 5, false, 58},     // Expanded
-             {8, 4, 4, true, 31},       // no wider ones
-             {17, 7, 6, true, 6538},    // Limited
+             {12, 4, 8, true, 161},   // outer character, odd elements
+             {10, 4, 5, false, 58},   // Expanded
+             {8, 4, 4, true, 31},     // no wider ones
+             {17, 7, 6, true, 6538},  // Limited
              {11, 7, 5, false, 210},
-             {8, 6, 3, true, 21},       // its check character
+             {8, 6, 3, true, 21},  // its check character
          }) {
         std::vector<int> begun;
         std::vector<std::vector<int>> sets;

@@ -46,7 +46,8 @@ TEST(SlowLinearFuzz, DisturbedZonesDoNoHarm) {
     testing::FuzzRun run(5);
     const std::vector<testing::LinearCode>& codes = GetCodes();
     std::vector<testing::DrawnSymbol> symbols;
-    for (const testing::LinearCode& code : codes) symbols.push_back(testing::DrawSymbol(code.request, code.format & BF_GS1_DATABAR ? 40 : 12));
+    for (const testing::LinearCode& code : codes)
+        symbols.push_back(testing::DrawSymbol(code.request, code.format & BF_GS1_DATABAR ? 40 : 12));
     while (run.HasTime()) {
         const size_t drawn = run.random() % codes.size(), asked = run.random() % (codes.size() + 2);
         testing::Look look;

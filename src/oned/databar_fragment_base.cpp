@@ -154,6 +154,16 @@ int AddDataBarUnit(LVXOnedDecoderBase& decoder, const OnedPattern& pattern, int 
     return index;
 }
 
+void SetCharacter(OnedUnit& unit, const int* modules, int elements, int value, int auxValue, int score) {
+    OnedPattern& pattern = unit.mCandidates[0];
+    std::copy_n(modules, elements, pattern.mValues);
+    pattern.mElementCount = elements;
+    pattern.mSymbolValue = value;
+    pattern.mAuxValue = auxValue;
+    pattern.mScore = pattern.mMatchScore = unit.mScore = score;
+    unit.mKind = OUK_CHARACTER;
+}
+
 void AddImpliedIdentifier(const LVXOnedDecoderBase& decoder, std::string& text) {
     const LVX_BarcodeFormatSpecification* specification = decoder.GetFormatSpecification();
     if (specification && specification->includeImpliedAI01 >= 1) text.insert(0, "01");

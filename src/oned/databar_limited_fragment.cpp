@@ -156,13 +156,8 @@ public:
         const int score = value < 0 ? 0 : NormalizeElementWidths(context, widths, kCheckElements, modules);
         if (score < kLeastScore) return false;
 
-        OnedPattern& pattern = unit.mCandidates[0];
-        std::copy_n(modules, kCheckElements, pattern.mValues);
-        pattern.mValues[kCheckElements] = pattern.mValues[kCheckElements + 1] = 1;
-        pattern.mElementCount = kElements;
-        pattern.mSymbolValue = value;
-        pattern.mScore = pattern.mMatchScore = unit.mScore = score;
-        unit.mKind = OUK_CHARACTER;
+        modules[kCheckElements] = modules[kCheckElements + 1] = 1;
+        SetCharacter(unit, modules, kElements, value, -1, score);
         return true;
     }
 

@@ -137,13 +137,8 @@ public:
         const int score = group < 0 ? 0 : NormalizeElementWidths(context, widths, kElements, modules);
         if (score < 1) return false;
 
-        OnedPattern& pattern = unit.mCandidates[0];
-        std::copy_n(modules, kElements, pattern.mValues);
-        pattern.mElementCount = kElements;
-        pattern.mSymbolValue = ValueOf(segment, group, modules);
-        pattern.mAuxValue = ChecksumPortion(segment, modules);
-        pattern.mScore = pattern.mMatchScore = unit.mScore = score;
-        unit.mKind = OUK_CHARACTER;
+        SetCharacter(unit, modules, kElements, ValueOf(segment, group, modules), ChecksumPortion(segment, modules),
+                     score);
         return true;
     }
 

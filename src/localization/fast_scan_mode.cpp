@@ -47,6 +47,20 @@ void Straighten(LVX_CodeArea& zone) {
     zone.InitQuad();
 }
 
+// Whether the code has paper at both ends. What a blot or the picture's border leaves of a code may look like a shorter
+// one, so that its widths alone don't do.
+bool IsBetweenQuietZones(const FastScanImage& image, const RunList& runs) {
+    const auto [shortest, longest] =
+        std::minmax_element(runs.begin(), runs.end(), [](const auto& a, const auto& b) { return a.length < b.length; });
+    const int least = shortest->length + longest->length;
+    const SegmentInfo &first = runs.front(), &last = runs.back();
+    const RunList before = image.GetRuns(ScanLine(first.startY, std::max(first.startX - least, 0), first.startX)),
+                  behind = image.GetRuns(
+                      ScanLine(last.endY, last.endX + 1, std::min(last.endX + 1 + least, image.GetWidth())));
+    return !before.empty() && !behind.empty() && IsSpace(before.back()) && IsSpace(behind.front()) &&
+           before.back().length >= least && behind.front().length >= least;
+}
+
 class FastScan {
 public:
     explicit FastScan(DP_CandidateBarcodeZones& zones, const OVRef<OVMatrix>& grey)
@@ -80,7 +94,7 @@ private:
             const bool isFound = locator.CreateCodeAreas(records, record);
             if (mZones.IsNeedExiting()) return false;
             if (!isFound) continue;
-            isDecoded.push_back(DecodeRows(record));
+            isDecoded.push_back(DecodeRows(record, locator.GetImage()));
             locator.ScanLines(record, static_cast<int>(records.size()), false);
             records.push_back(std::move(record));
             if (ShouldStopAtCheckPoint(mZones)) return false;
@@ -131,7 +145,7 @@ private:
     }
 
     // Reads the zone from the runs of its three rows.
-    bool DecodeRows(FastScanZoneRecord& record) {
+    bool DecodeRows(FastScanZoneRecord& record, const FastScanImage& image) {
         constexpr float kLeastModule = 2.0f;
         LVX_CodeArea& area = *record.codeArea;
         const Skew skew(area);
@@ -156,6 +170,7 @@ private:
             TurnBack(*zone);
             zone->angle = 90;
         }
+        if (!IsBetweenQuietZones(image, record.zoneRuns)) return false;
         int linearState = 0;
         const bool isDecoded = DecodeAndPublish(zone, false, linearState);
         if (linearState == kNotLinear) area.linearClassificationState = kNotLinear;

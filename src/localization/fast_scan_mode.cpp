@@ -10,7 +10,6 @@
 #include "localization/statistics_mode.h"
 #include "pipeline/decoded_barcode.h"
 #include "pipeline/geometry_helpers.h"
-#include "pipeline/region_comparison.h"
 #include "platform/imaging/ov_transform.h"
 #include "settings/localization_mode_setting.h"
 #include "settings/mode_values.h"
@@ -103,18 +102,7 @@ private:
     }
 
     void MarkDecodedBarcodes(FastScanLocator& locator) const {
-        const OVRef<SourceImagePhaseCache> cache =
-            mZones.decoderRecord ? GetPhaseCache(*mZones.decoderRecord) : nullptr;
-        if (!cache) return;
-        const OVRef<OVRegionImageInfo> region = mZones.decoderRecord->regionObject->GetRegionImageInfo();
-        std::vector<OVRef<OVRegionObject>> barcodes;
-        GetRegionObjects(cache->GetRegionObjectManager(), ORT_DECODED_BARCODE, barcodes, nullptr, nullptr, nullptr);
-        for (const OVRef<OVRegionObject>& barcode : barcodes) {
-            OVQuadPoints corners =
-                OVTransform::CalOperatePts(GetQuadIn(region.get(), *barcode).GetVertices(), mTransform.get());
-            if (!std::all_of(corners.begin(), corners.end(), [&](const auto& p) { return mGrey->isValidPoint(p); })) {
-                continue;
-            }
+        for (OVQuadPoints corners : GetDecodedBarcodes(mZones, *mGrey)) {
             if (mIsTurned) {
                 for (OVPoint_<int>& p : corners) p = {p.y, mGrey->GetCols() - 1 - p.x};
             }

@@ -41,6 +41,12 @@ void Deblur2DBase::UseSourceImage() {
     mWorkImage = MakeOVRefOfObject<OVMatrix>(mSourceImage, all, false);
 }
 
+OVRef<matrixcore::BitMatrix> Deblur2DBase::CopyOf(const matrixcore::BitMatrix& bits) {
+    auto copy = MakeOVRefOfObject<matrixcore::BitMatrix>(bits.width, bits.height);
+    std::copy_n(bits.bits->data(), bits.bits->size(), copy->bits->data());
+    return copy;
+}
+
 PixelRect Deblur2DBase::ClampedToImage(const PixelRect& rect) const {
     const int lastRow = std::max(mWorkImage->GetRows() - 1, 0), lastColumn = std::max(mWorkImage->GetCols() - 1, 0);
     return {std::clamp(rect.top, 0, lastRow), std::clamp(rect.bottom, 0, lastRow), std::clamp(rect.left, 0, lastColumn),

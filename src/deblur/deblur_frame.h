@@ -38,6 +38,8 @@ protected:
     bool IsTimeUp() const { return lvx::IsTimeUp(mContourImage); }
     PixelRect ClampedToImage(const PixelRect& rect) const;
     void UseSourceImage();  // as it is, without a copy
+    // Decoders change the matrix they read.
+    static OVRef<matrixcore::BitMatrix> CopyOf(const matrixcore::BitMatrix& bits);
 
     const OVMatrix& mSourceImage;
     DecodeHints* mHints;

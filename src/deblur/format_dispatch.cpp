@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "deblur/character_layout.h"
+#include "deblur/eanupc_driver.h"
 #include "deblur/oned_debluring.h"
 #include "platform/base/mathutils.h"
 
@@ -245,7 +246,6 @@ int OneD_Debluring::DeblurOnedByFormat(LVX_CodeArea* codeArea, uint32_t* outTwoW
     outEntries->clear();
     outGroups->clear();
     outElements->clear();
-    m_modules.clear();
     if (*formatMask & BF_GS1_DATABAR) {
         m_maxBarModules = m_maxSpaceModules = 9;
         m_codeArea = codeArea;
@@ -253,14 +253,8 @@ int OneD_Debluring::DeblurOnedByFormat(LVX_CodeArea* codeArea, uint32_t* outTwoW
     m_twoWidthMode = false;
     *outTwoWidth = 0;
     *outModuleSize = 0;
-    if (m_formatMethod == 7 && hypothesis) {
-        constexpr int kEan13Modules = 95;
-        m_modules.resize(kEan13Modules);
-        DeblurEanUpc(m_modules, m_elementsC, m_elementsB, *hypothesis);
-        if (!m_elements.empty()) {
-            const int end = m_elements.back().end;
-            m_elements.emplace_back().startPos = end;
-        }
+    if (hypothesis) {
+        return ReadEanUpcHypothesis(*this, *hypothesis, *outEntries, *outElements, *outModuleSize) ? 0 : -1;
     }
     if (m_targetFormat != 0) {
         m_direction = DirectionFromVotes();
@@ -270,17 +264,13 @@ int OneD_Debluring::DeblurOnedByFormat(LVX_CodeArea* codeArea, uint32_t* outTwoW
     if (m_elements.size() < 2) return -1;
 
     FormatWidths widths;
-    if (m_formatMethod == 7) {
-        widths.module = m_elements[0].moduleWidthAt;
-    } else {
-        if (!MeasureFormatWidths(*formatMask == BF_GS1_DATABAR, widths)) return -1;
-        SetModuleWidths(widths);
-        if (m_targetFormat == 0) WidenThinElements();
-        m_twoWidthMode = m_targetFormat == BF_CODE_39 || m_targetFormat == BF_ITF;
-        CountModules(widths);
-        RepairCharacters();
-        if (!m_twoWidthMode && m_formatMethod != 0 && m_direction != 0) PromoteFlatTwoModuleBars();
-    }
+    if (!MeasureFormatWidths(*formatMask == BF_GS1_DATABAR, widths)) return -1;
+    SetModuleWidths(widths);
+    if (m_targetFormat == 0) WidenThinElements();
+    m_twoWidthMode = m_targetFormat == BF_CODE_39 || m_targetFormat == BF_ITF;
+    CountModules(widths);
+    RepairCharacters();
+    if (!m_twoWidthMode && m_formatMethod != 0 && m_direction != 0) PromoteFlatTwoModuleBars();
 
     BuildCandidateGroups(*outEntries, *outGroups);
     *outTwoWidth = m_twoWidthMode;

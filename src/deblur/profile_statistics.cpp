@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <limits>
 #include <numeric>
 
@@ -237,6 +238,34 @@ float RobustMeanOfInts(std::span<const int> values) {
     }
     const auto end = std::upper_bound(sorted.begin(), sorted.end(), 1.2f * mean);
     return MeasureSpread(std::span<const float>(sorted.begin(), end)).mean;
+}
+
+float RobustMeanOfPositive(std::span<const float> estimates) {
+    std::vector<float> sorted;
+    std::copy_if(estimates.begin(), estimates.end(), std::back_inserter(sorted), [](float value) { return value > 0; });
+    if (sorted.empty()) return -1;
+    std::sort(sorted.begin(), sorted.end());
+
+    std::span<const float> window(sorted);
+    float mean = sorted[0];
+    while (window.size() >= 2) {
+        const MeanAndDeviation all = MeasureSpread(window);
+        const MeanAndDeviation withoutLast = MeasureSpread(window.first(window.size() - 1));
+        const float withoutFirst = MeasureSpread(window.subspan(1)).deviation;
+        const float firstChange = std::abs(withoutFirst - all.deviation);
+        const float lastChange = std::abs(withoutLast.deviation - all.deviation);
+        const bool isSpread = all.deviation > 0.1f * all.mean;
+        const bool cutsFirst =
+            isSpread || (withoutFirst < all.deviation && firstChange > lastChange &&
+                         firstChange > kSettledChange * all.deviation && withoutFirst > 0.05f * all.mean);
+        const bool cutsLast = isSpread || (withoutLast.deviation < all.deviation && lastChange > firstChange &&
+                                           lastChange > kSettledChange * all.deviation &&
+                                           std::abs(withoutLast.mean - all.mean) > 0.05f * all.mean);
+        mean = all.mean;
+        if (!cutsFirst && !cutsLast) break;
+        window = window.subspan(cutsFirst, window.size() - cutsFirst - cutsLast);
+    }
+    return mean;
 }
 
 std::vector<int> SmoothProfile3(std::span<const int> profile) {

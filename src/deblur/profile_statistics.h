@@ -34,7 +34,8 @@ float EstimateEdgeTransitionWidth(std::span<const int> profile, const ProfilePos
 // -1 for no position, 0 for one.
 float RobustMeanSpacing(const ProfilePositions& positions);
 float RobustMeanSpacingTwoSided(const ProfilePositions& positions);
-float RobustMeanOfInts(std::span<const int> values);  // -1 for less than two
+float RobustMeanOfInts(std::span<const int> values);           // -1 for less than two
+float RobustMeanOfPositive(std::span<const float> estimates);  // of those above 0; -1 without any
 
 std::vector<int> SmoothProfile3(std::span<const int> profile);  // sums of three neighbours
 

@@ -1,7 +1,5 @@
 #include "decode/micro_qr_reader.h"
 
-#include <string>
-
 #include "decode/multi_format_reader.h"
 #include "main/lvx_img_readbarcode/matrix_result.h"
 #include "main/lvx_img_readbarcode/micro_qr_decoder.h"
@@ -10,16 +8,6 @@
 #include "settings/barcode_format.h"
 
 namespace orvane::lvx {
-
-namespace {
-
-int ScoreOfLevel(const std::string& level) {
-    if (level == "Q") return 100;
-    if (level == "M") return 90;
-    return level == "L" ? 80 : 70;
-}
-
-}  // namespace
 
 void MicroQRCodeReader::decode(OVRef<matrixcore::Result>& out, OVRef<OVMatrix> binaryImage, OVRef<OVMatrix> grayImage,
                                OVRef<OVMatrix>& moduleSamples) {
@@ -52,7 +40,7 @@ bool MicroQRCodeReader::DecodeCandidate(OVRef<matrixcore::Result>& out, const LV
     out = matrixcore::MakeMatrixResult(*decoded, corners, BF_MICRO_QR, MathUtils::round(candidate.GetModuleSize()),
                                        candidate.GetWidth(), candidate.GetHeight(), codeArea->GetAngle());
     out->setConfidence(matrixcore::CombineLevelAndCodewordScore(
-        ScoreOfLevel(decoded->getECLevel()), matrixcore::ScoreDecodedCodewords(*decoded, candidate.GetConfidence())));
+        matrixcore::qrcode::ScoreOfMicroQRLevel(decoded->getECLevel()), matrixcore::ScoreDecodedCodewords(*decoded, candidate.GetConfidence())));
     out->setModuleMatrix(candidate.GetBitMatrix());
     return true;
 }

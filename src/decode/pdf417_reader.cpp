@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
+#include "decode/pdf417_result.h"
 #include "main/lvx_img_readbarcode/matrix_result.h"
 #include "pdf417/codeword_candidates.h"
-#include "pdf417/pdf417_module_matrix.h"
 #include "pdf417/scanning_decode.h"
 #include "settings/barcode_format.h"
 
@@ -88,16 +88,6 @@ std::vector<Corner> MakeCorners(const DetectionResult& detection, const SymbolSi
     return turnedImage ? TurnBack(corners, *turnedImage) : corners;
 }
 
-CPDF417Details MakeDetails(const DetectionResult& detection, const SymbolSize& size, const CodewordVector& codewords,
-                           int ecLevel) {
-    CPDF417Details details(detection.metadata->rowCount, detection.columnCount, ecLevel, size.hasLeft, size.hasRight);
-    details.codewords = new int[codewords.size()];
-    details.codewordsCount = static_cast<int>(codewords.size());
-    std::transform(codewords.begin(), codewords.end(), details.codewords,
-                   [](const std::pair<int, int>& codeword) { return codeword.first; });
-    return details;
-}
-
 // What was learnt of a symbol that didn't decode, for later attempts.
 OVRef<Result> MakeInformation(const OVRef<PDF417DecodeInfo>& info, const ScannedSymbol& symbol,
                               const OVMatrix* turnedImage) {
@@ -125,13 +115,9 @@ OVRef<Result> MakeResult(const DecoderResult& decoded, const ScannedSymbol& symb
     const OVRef<Result> result = MakeMatrixResult(decoded, MakeCorners(detection, size, codeArea, turnedImage),
                                                   BF_PDF417, static_cast<int>(std::lround(moduleWidth)), size.width,
                                                   size.height, codeArea.GetAngle(), decoded.GetTextWithMacroPrefix());
-    const int ecLevel = detection.metadata->ecLevel;
-    result->pdf417Details = MakeDetails(detection, size, codewords, ecLevel);
-    result->setErrorCorrectionLevel(ecLevel);
-    result->setConfidence(static_cast<int>(decoded.score));
-    result->setModuleMatrix(BuildPDF417ModuleMatrix(&detection, info.valueVotes.get(), codewords, detection.columnCount,
-                                                    detection.metadata->rowCount, ecLevel));
-    result->decoderFlag = decoded.decoderFlag;
+    AddPDF417Structure(*result, decoded,
+                       {detection.metadata->rowCount, detection.columnCount, detection.metadata->ecLevel, size.hasLeft,
+                        size.hasRight, codewords, &detection, info.valueVotes.get()});
     return result;
 }
 

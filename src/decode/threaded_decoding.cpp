@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <mutex>
 
+#include "decode/decode_info_mapping.h"
 #include "decode/decode_stage_helpers.h"
 #include "decode/unit_decoding.h"
 #include "platform/base/mathutils.h"
@@ -88,21 +89,16 @@ bool BatchRun::IsToBeDecoded(const MultiThreadUnit& unit) const {
     return decoded == 0 || (decoded & unit.hints.formats);
 }
 
-// Keeps what a failed attempt has learnt for later ones, with its points in the region. False: that was all.
+// Keeps what a failed attempt has learnt for later ones, measured in the region. False: that was all.
 bool BatchRun::KeepDecodeInfo(MultiThreadUnit& unit, Result& result) {
     if (unit.deblurMode == DM_DEEP_ANALYSIS) return true;
     if (const OVRef<matrixcore::PDF417DecodeInfo> info = result.pdf417DecodeInfo) {
         if (!unit.codeArea->formats.IsFormat(BFG_PDF417)) return true;
-        info->orderKey = unit.unitId;
         OVMatrix toRegion(*unit.sectionTransform);
-        if (toRegion.Invert()) {
-            for (OVPoint_<int>& point : info->points) {
-                const OVPoint_<int> found = point;
-                if (found.x >= 0) PerspectiveTransformPoint(found, point, &toRegion);
-            }
-        }
+        const OVRef<matrixcore::PDF417DecodeInfo> kept = toRegion.Invert() ? MapDecodeInfo(*info, toRegion) : info;
+        kept->orderKey = unit.unitId;
         const auto guard = LockZone(lock);
-        unit.pdf417DecodeInfos->push_back(info);
+        unit.pdf417DecodeInfos->push_back(kept);
     } else if (result.dataMatrixDecodeInfo) {
         OVLog::m_instance.WriteTextLog(1, "dataMatrix_lock");
         const auto guard = LockZone(lock);

@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "localization/connected_blocks_mode.h"
+#include "localization/scan_directly_mode.h"
 #include "localization/statistics_mode.h"
 #include "settings/mode_values.h"
 
@@ -11,6 +12,7 @@ namespace orvane::lvx {
 const LocalizationModeEntry& FindLocalizationMode(int mode) {
     static const std::vector<LocalizationModeEntry> modes = {
         {LM_CONNECTED_BLOCKS, LocateByConnectedBlocks, ZoneInput::kContours},
+        {LM_SCAN_DIRECTLY, LocalizeByScanDirectly, ZoneInput::kBinaryImage},
         {LM_STATISTICS, LocateByStatistics, ZoneInput::kTextRemoved},
     };
     static const LocalizationModeEntry findsNothing;

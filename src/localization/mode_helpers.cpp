@@ -80,6 +80,14 @@ void PublishRegion(const LVX_CodeAreaDecoder& decoder, const OVRef<OVRegionObjec
     cache->GetRegionObjectManager().AddRegionObject(region, names.targetRoi, names.task, names.unit, -1);
 }
 
+OVRef<LocalizedBarcodeObject> MakeLocatedObject(const DP_CandidateBarcodeZones& zones, const LVX_CodeArea& area,
+                                                const OVRef<OVMatrix>& image, const OVRef<OVMatrix>& transform) {
+    LVX_CodeAreaDecoder& decoder = *zones.decoderRecord;
+    return MakeOVRefOfObject<LocalizedBarcodeObject>(
+        decoder.sourceImageObject, GetRemainingFormats(zones), area, image, transform, &decoder.imageSourceSets,
+        decoder.grayscaleTransformationMode, decoder.regionObject->GetRegionImageInfo(), nullptr, nullptr);
+}
+
 void DecodeLocatedZoneAtOnce(DP_CandidateBarcodeZones& zones, const OVRef<LocalizedBarcodeObject>& object,
                              OVRef<SectionResultUnitBase>* unit) {
     if (!zones.decoderRecord || !zones.decoderRecord->nextSectionProcessor || !object) return;
@@ -90,14 +98,10 @@ void DecodeLocatedZoneAtOnce(DP_CandidateBarcodeZones& zones, const OVRef<Locali
 OVRef<SectionResultUnitBase> PublishLocatedArea(DP_CandidateBarcodeZones& zones, const OVRef<LVX_CodeArea>& area) {
     zones.GetEntityData(false)->push_back(area);
     if (!zones.decoderRecord) return {};
-    LVX_CodeAreaDecoder& decoder = *zones.decoderRecord;
-    const auto object = MakeOVRefOfObject<LocalizedBarcodeObject>(
-        decoder.sourceImageObject, GetRemainingFormats(zones), *area, area->sourceImage,
-        zones.GetTransformMatFromSection(), &decoder.imageSourceSets, decoder.grayscaleTransformationMode,
-        decoder.regionObject->GetRegionImageInfo(), nullptr, nullptr);
+    const auto object = MakeLocatedObject(zones, *area, area->sourceImage, zones.GetTransformMatFromSection());
     OVRef<SectionResultUnitBase> decoded;
     DecodeLocatedZoneAtOnce(zones, object, &decoded);
-    PublishRegion(decoder, object);
+    PublishRegion(*zones.decoderRecord, object);
     return decoded;
 }
 

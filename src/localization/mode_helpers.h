@@ -37,6 +37,10 @@ struct PublicationNames {
 PublicationNames GetPublicationNames(const LVX_CodeAreaDecoder& decoder);
 void PublishRegion(const LVX_CodeAreaDecoder& decoder, const OVRef<OVRegionObject>& region);
 
+// What the next section reads and later modes see of a zone in an image of the localization. The matrix leads from the
+// region to that image. Only with a decoder record.
+OVRef<LocalizedBarcodeObject> MakeLocatedObject(const DP_CandidateBarcodeZones& zones, const LVX_CodeArea& area,
+                                                const OVRef<OVMatrix>& image, const OVRef<OVMatrix>& transform);
 // Has a zone decoded at once, if anything decodes here.
 void DecodeLocatedZoneAtOnce(DP_CandidateBarcodeZones& zones, const OVRef<LocalizedBarcodeObject>& object,
                              OVRef<SectionResultUnitBase>* unit);

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "deblur/oned_debluring.h"
+#include "deblur/module_count_readings.h"
 #include "oned/module_count_runs.h"
 #include "oned/oned_decoder.h"
 #include "oned/result_assembly.h"
@@ -21,52 +21,18 @@ public:
     // The units of the first reading that the decoder accepts; empty when there is none.
     Sequence Decode(LVXOnedDecoderBase& decoder, const LVXOnedDecoderBase::Edges& edges, bool reversed) const {
         constexpr int kMostReadings = 128;
-        LVXOnedDecoderBase::Ambiguities ambiguities;
-        int mostCandidates = 0;
-        for (const ModuleCountEntry& entry : mEntries) {
-            const CandidateGroup* group = FindGroup(entry);
-            if (!group) continue;
-            AmbiguousIndexValuesInfo& ambiguity = ambiguities.emplace_back();
-            ambiguity.ordinal = static_cast<int>(ambiguities.size()) - 1;
-            for (int i = 0; i < group->candidateCount; ++i) {
-                ambiguity.values.push_back(i);
-                ambiguity.priority = std::max(ambiguity.priority, group->candidates[i].score);
-            }
-            mostCandidates = std::max(mostCandidates, group->candidateCount);
-        }
-        OVDataPriorIterater readings(mostCandidates, ambiguities);
+        ModuleCountReadings readings(mEntries, mGroups);
         for (int i = 0; i < kMostReadings; ++i) {
-            Sequence units = DecodeReading(decoder, edges, readings.GetCurAmbiguousWordsArray(), reversed);
+            Sequence units = DecodeReading(decoder, edges, readings.GetCounts(), reversed);
             if (!units.empty()) return units;
-            if (ambiguities.empty() || !readings.UpdateCurAmbiguousWordsArray()) break;
+            if (!readings.Advance()) break;
         }
         return {};
     }
 
 private:
-    const CandidateGroup* FindGroup(const ModuleCountEntry& entry) const {  // null = the count is settled
-        if (entry.groupIndex < 0 || entry.groupIndex >= static_cast<int>(mGroups.size())) return nullptr;
-        const CandidateGroup& group = mGroups[entry.groupIndex];
-        return group.candidateCount > 0 ? &group : nullptr;
-    }
-
-    std::vector<int> GetCounts(const std::vector<int>& choices) const {
-        std::vector<int> counts;
-        size_t next = 0;
-        for (const ModuleCountEntry& entry : mEntries) {
-            if (const CandidateGroup* group = FindGroup(entry)) {
-                const std::vector<int>& chosen = group->candidates[choices[next++]].moduleCounts;
-                counts.insert(counts.end(), chosen.begin(), chosen.end());
-            } else {
-                counts.push_back(entry.moduleCount);
-            }
-        }
-        return counts;
-    }
-
-    Sequence DecodeReading(LVXOnedDecoderBase& decoder, const LVXOnedDecoderBase::Edges& edges,
-                           const std::vector<int>& choices, bool reversed) const {
-        std::vector<int> counts = GetCounts(choices);
+    Sequence DecodeReading(LVXOnedDecoderBase& decoder, const LVXOnedDecoderBase::Edges& edges, std::vector<int> counts,
+                           bool reversed) const {
         if (reversed) std::reverse(counts.begin(), counts.end());
         LVXOnedDecoderBase::Elements elements;
         int length = 0;

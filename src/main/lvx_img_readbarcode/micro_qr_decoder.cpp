@@ -80,6 +80,12 @@ OVRef<DecoderResult> DecodeMicroQR(const Decoder& decoder, const OVRef<BitMatrix
     return DecodeInMirrorMode(decoder, parser, DecodeMicroQRParsed);
 }
 
+int ScoreOfMicroQRLevel(const std::string& level) {
+    if (level == "Q") return 100;
+    if (level == "M") return 90;
+    return level == "L" ? 80 : 70;
+}
+
 void RunDecodeMicroQR(OVRef<DecoderResult>& out, int mirrorMode, bool noMirrorRetry, OVRef<BitMatrix> bits) {
     Decoder decoder(mirrorMode, false);
     decoder.noMirrorRetry = noMirrorRetry;

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string>
+
 #include "main/lvx_img_readbarcode/bit_matrix.h"
 #include "main/lvx_img_readbarcode/decoder_result.h"
 #include "main/lvx_img_readbarcode/qr_decoder.h"
@@ -18,6 +20,8 @@ public:
 
 // Empty when the modules are no readable Micro QR symbol. A symbol read mirrored leaves the matrix transposed.
 OVRef<DecoderResult> DecodeMicroQR(const Decoder& decoder, const OVRef<BitMatrix>& bits);
+
+int ScoreOfMicroQRLevel(const std::string& level);  // part of a result's confidence
 
 // Entry of the module function table.
 void RunDecodeMicroQR(OVRef<DecoderResult>& out, int mirrorMode, bool noMirrorRetry, OVRef<BitMatrix> bits);

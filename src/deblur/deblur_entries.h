@@ -1,0 +1,15 @@
+#pragma once
+
+#include "deblur/deblur_types.h"
+#include "main/lvx_img_readbarcode/result.h"
+#include "pipeline/decode_hints.h"
+
+namespace orvane::lvx {
+
+// Entries of the module function table. The rectangle bounds the located code; an empty result = not decoded.
+void RunDeblurQRCode(OVRef<matrixcore::Result>& out, const OVMatrix* greyImage, const PixelRect& rect, float moduleSize,
+                     bool model1, DecodeHints* hints, OVContourImg* contourImage, bool gridOption);
+void RunDeblurMicroQRCode(OVRef<matrixcore::Result>& out, const OVMatrix* greyImage, const PixelRect& rect,
+                          float moduleSize, DecodeHints* hints, OVContourImg* contourImage);
+
+}  // namespace orvane::lvx

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <array>
+
+#include "deblur/deblur_qr_base.h"
+
+namespace orvane::lvx {
+
+// Reads QR codes that are too blurred for the sampler of binary images.
+class DeblurQRCode : public DeblurQRBase {
+public:
+    // With `keepsOuterLines` the lines of the finder patterns stay when the grid is completed.
+    DeblurQRCode(const DeblurRequest& request, bool model1, bool keepsOuterLines);
+    bool Run() override;
+
+private:
+    bool FindFinderPatterns();
+    bool CompleteSquareGrid();
+    ModuleGreyLevels MarkAndMeasure(ImageModuleInfo& info) const override;
+    void DecodeSampledMatrix() override;
+
+    bool mIsModel1;
+    bool mKeepsOuterLines;
+    std::array<FinderPattern, 3> mFinders;  // top left, top right, bottom left
+};
+
+}  // namespace orvane::lvx

@@ -51,7 +51,9 @@ void DataMatrixReader::NoteTriedSize(const LVXSamplerResult& sampled) {
 }
 
 bool DataMatrixReader::SampleAndDecode(const DMSampler& sampler, const Images& images, Reading& reading) {
-    if (!SampleSamplerResultGrid(sampler, reading.sampled, images.moduleSamples) || IsStopped()) return false;
+    if (!SampleSamplerResultGrid(sampler, reading.sampled, images.moduleSamples) || IsStopped() ||
+        IsTimeUp(decodeContext))
+        return false;
     LogSampledModules(reading.sampled->GetBitMatrix(), "DataMatrix_SAMPLE_IMAGE.png");
     reading.decoded = DecodeModules(*reading.sampled);
     if (!reading.decoded && SampleSamplerResultFromGrey(sampler, reading.sampled)) {
@@ -78,7 +80,7 @@ bool DataMatrixReader::ReadOnePass(const Images& images, Reading& reading) {
     reading.sampled = sampler.SupplementLocationInfo(*codeArea);
     if (SampleAndDecode(sampler, images, reading)) return true;
     if (IsTimeUp(decodeContext)) return false;
-    if (reading.sampled && reading.sampled->GetBitMatrix()) NoteTriedSize(*reading.sampled);
+    if (reading.sampled && reading.sampled->GetBitMatrix() && !sampler.isSizeGuessed) NoteTriedSize(*reading.sampled);
     return RetryDataMatrixSampling(images, reading);
 }
 

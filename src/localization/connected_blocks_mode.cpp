@@ -258,10 +258,7 @@ void LocateByConnectedBlocks(DP_CandidateBarcodeZones& zones) {
     const OVRef<OVMatrix> binary = GetZoneBinaryImage(zones);
     if (!zones.contourImage || !binary) return;
     EnsureZoneTransform(zones);
-    // Text looks like small MicroPDF417 codes: without a decoder for them that would be searched and read for nothing.
-    const bool hasMicroPdf417Decoder = LVXModuleLoader::Instance().Table().DecodeMicroPDF417 != nullptr;
-    zones.contourImage->formatMask =
-        hasMicroPdf417Decoder ? zones.formats : zones.formats & ~uint64_t{BF_MICRO_PDF417 | BF_GS1_COMPOSITE};
+    zones.contourImage->formatMask = zones.formats;
     zones.contourImage->ClassifyContours(zones.sizeSettings->minDataMatrixRatio);
     ConnectedBlocksSearch(zones, binary).Run();
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "oned/multi_state_entry.h"
 #include "oned/oned_decoder.h"
 #include "settings/format_specification.h"
 #include "testing/fuzz_run.h"
@@ -62,6 +63,52 @@ TEST(SlowLinearFuzz, DisturbedZonesDoNoHarm) {
                                    progress, 0, 0, run.random() % 5, kBothWays, &hints);
         if (result) {
             ASSERT_EQ(result->resultPoints.size(), 4u);
+        }
+    }
+}
+
+TEST(SlowLinearFuzz, DisturbedPostalCodesDoNoHarm) {
+    testing::FuzzRun run(5);
+    std::vector<testing::DrawnSymbol> symbols;
+    for (const testing::SymbolRequest& request :
+         std::vector<testing::SymbolRequest>{{"40", "12345678901", {}},
+                                             {"82", "12345678901", {}},
+                                             {"85", "01234567094987654321-01234", {}},
+                                             {"63", "96184209AbC12", {}},
+                                             {"70", "SN34RD1A", {}},
+                                             {"90", "2500GG30250", {}},
+                                             {"53", "29876543", {}}}) {
+        symbols.push_back(testing::DrawSymbol(request));
+    }
+    while (run.HasTime()) {
+        testing::Look look;
+        look.modulePixels = 0.5 + run.random() % 5;
+        look.marginModules = run.random() % 5;
+        look.degrees = run.random() % 360;
+        testing::LinearZone zone(testing::MakePicture(symbols[run.random() % symbols.size()], look, run.random));
+        Disturb(*zone.binary, run.random);
+        zone.area.angle = run.random() % 3 == 0 ? INT_MIN : static_cast<int>(look.degrees);
+        zone.area.postalState = static_cast<int>(run.random() % 5);
+        if (run.random() % 4 == 0) zone.area.moduleSize = run.random() % 2 == 0 ? -1.0f : 40.0f;
+        for (int points = 4 + static_cast<int>(run.random() % 2) * 2; points > 0; --points) {
+            zone.area.postalPoints.emplace_back(static_cast<int>(run.random() % (zone.binary->GetCols() + 20)) - 10,
+                                                static_cast<int>(run.random() % (zone.binary->GetRows() + 20)) - 10);
+        }
+        DecodeHints hints;
+        hints.formats = BF_POSTALCODE | BF_PHARMACODE_TWO_TRACK;
+        std::vector<int> runCounts;
+        CountPostalRunsOnScanLines(runCounts, 4, zone.binary.get(), &zone.area, &hints);
+        for (const auto decode : {+[](OVRef<matrixcore::Result>&out, testing::LinearZone&zone, DecodeHints&hints) {
+                                      DecodeMultiStateCode(out, 0, &zone.area, zone.binary.get(), &hints);
+                                  },
+                                  +[](OVRef<matrixcore::Result>&out, testing::LinearZone&zone, DecodeHints&hints) {
+                                      DecodePostalAlongPresetLines(out, zone.binary.get(), &zone.area, &hints);
+                                  }}) {
+            OVRef<matrixcore::Result> result;
+            decode(result, zone, hints);
+            if (result) {
+                ASSERT_EQ(result->resultPoints.size(), 4u);
+            }
         }
     }
 }

@@ -198,9 +198,12 @@ bool FindGuardBesideEnd(LVXOnedDecoderBase& decoder, LVXOnedRowDecoder& row, int
         row.mEndStates[tag] = kFinishedEnd;
         return false;
     }
-    if (row.mMiddleGuardUnit < 0) row.FindMiddleGuard(first, last);
-    row.mEndStates[tag] = row.mMiddleGuardUnit;
-    return row.mMiddleGuardUnit >= 0;
+    row.FindMiddleGuard(first, last);
+    const int guard = row.mMiddleGuardUnit;  // an earlier one may lie elsewhere
+    const bool isBeside =
+        guard >= 0 && decoder.mUnits[guard].mFirstElement >= first && decoder.mUnits[guard].mLastElement <= last;
+    row.mEndStates[tag] = isBeside ? guard : kFinishedEnd;
+    return isBeside;
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <string>
 #include <vector>
 
 #include "oned/multi_state_entry.h"
@@ -12,6 +13,22 @@
 
 namespace orvane::lvx {
 namespace {
+
+// GS1 DataBar has decoders of its own, for one row and for several.
+const std::vector<testing::LinearCode>& GetCodes() {
+    static const std::vector<testing::LinearCode> codes = [] {
+        const std::string number = "0950110153001", item = "[01]98898765432106[10]ABCDEF12345";
+        std::vector<testing::LinearCode> all = testing::GetLinearCodes();
+        all.insert(all.end(),
+                   {{"DataBar", BF_GS1_DATABAR_OMNIDIRECTIONAL, {"29", number, {}}, ""},
+                    {"DataBar Limited", BF_GS1_DATABAR_LIMITED, {"30", number, {}}, ""},
+                    {"DataBar Stacked", BF_GS1_DATABAR_STACKED_OMNIDIRECTIONAL, {"80", number, {}}, ""},
+                    {"DataBar Expanded", BF_GS1_DATABAR_EXPANDED, {"31", item, {}}, ""},
+                    {"DataBar Expanded Stacked", BF_GS1_DATABAR_EXPANDED_STACKED, {"81", item, {"--cols=2"}}, ""}});
+        return all;
+    }();
+    return codes;
+}
 
 // Print over a code: bars, gaps and specks.
 void Disturb(OVMatrix& binary, std::mt19937& random) {
@@ -28,11 +45,12 @@ void Disturb(OVMatrix& binary, std::mt19937& random) {
 
 TEST(SlowLinearFuzz, DisturbedZonesDoNoHarm) {
     testing::FuzzRun run(5);
-    const std::vector<testing::LinearCode>& codes = testing::GetLinearCodes();
+    const std::vector<testing::LinearCode>& codes = GetCodes();
     std::vector<testing::DrawnSymbol> symbols;
-    for (const testing::LinearCode& code : codes) symbols.push_back(testing::DrawSymbol(code.request, 12));
+    for (const testing::LinearCode& code : codes)
+        symbols.push_back(testing::DrawSymbol(code.request, code.format & BF_GS1_DATABAR ? 40 : 12));
     while (run.HasTime()) {
-        const size_t drawn = run.random() % codes.size(), asked = run.random() % (codes.size() + 4);
+        const size_t drawn = run.random() % codes.size(), asked = run.random() % (codes.size() + 2);
         testing::Look look;
         look.modulePixels = 1 + run.random() % 4;
         look.marginModules = run.random() % 12;
@@ -51,8 +69,7 @@ TEST(SlowLinearFuzz, DisturbedZonesDoNoHarm) {
         LVX_BarcodeFormatSpecification specification;
         specification.enableAddOnCode = run.random() % 2;
         const std::vector<LVX_BarcodeFormatSpecification*> specifications{&specification};
-        constexpr uint64_t kFurtherFormats[] = {BF_GS1_DATABAR_OMNIDIRECTIONAL, BF_GS1_DATABAR_LIMITED, kAddOnFormats,
-                                                BF_MATRIX_25};
+        constexpr uint64_t kFurtherFormats[] = {kAddOnFormats, BF_MATRIX_25};
         DecodeHints hints;
         hints.formats = asked < codes.size() ? codes[asked].format : kFurtherFormats[asked - codes.size()];
         hints.specification = &specification;

@@ -4,10 +4,10 @@
 #include <cstdlib>
 #include <numeric>
 
-#include "localization/run_profile_helpers.h"
 #include "oned/databar_finders.h"
 #include "oned/format_families.h"
 #include "oned/oned_decoder_base.h"
+#include "oned/run_profile_helpers.h"
 #include "settings/format_specification.h"
 
 namespace orvane::lvx {

@@ -94,7 +94,7 @@ void LVXMultiStateBarcodeDecoderBase::CollectScanLineBetween(const OVPoint_<int>
     runs.clear();
     if (!image || image->empty()) return;
     OV_BinaryImageProbeLine::ParameterObject settings(image, from, to);
-    settings.s5 = CountExpectedRuns();
+    settings.expectedRuns = CountExpectedRuns();
     const OV_BinaryImageProbeLine line(settings, 0);
     runs = line.GetSegmentInfoVector();
     if (normalise) Normalise(line, runs);

@@ -233,7 +233,7 @@ private:
         LVX_CodeArea& zone = *mRecord.codeArea;
         zone.formats = BarcodeFormatContainer(BFG_LINEAR | BFG_DATABAR);
         zone.localizationMode = LM_ONED_FAST_SCAN;
-        zone.linearClassificationState = 0;
+        zone.linearClassificationState = LCS_EXCLUDES_MATRIX_CODES;
         zone.moduleSize = mGrowth.moduleSize;
 
         const auto isLow = [&] {

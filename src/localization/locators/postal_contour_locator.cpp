@@ -102,7 +102,7 @@ bool LVXPostalCodeContourLocator::Locate(std::vector<OVRef<LVX_CodeArea>>& areas
     }
     for (const int block : group.blockIndices) used[block] |= BBU_CONSUMED;
     if (index) CollectBlocksInsideArea(*area, *index, used);
-    area->linearClassificationState = 1;
+    area->linearClassificationState = LCS_MAY_BE_MATRIX_CODE;
     area->localizationMode = isFromStatistics ? LM_STATISTICS : LM_CONNECTED_BLOCKS;
     area->formats.groups = BFG_POSTAL;
     areas.push_back(area);

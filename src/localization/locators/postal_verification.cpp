@@ -29,8 +29,8 @@ ScanLine ScanAcross(const OVMatrix& image, const LVX_CodeArea& area, double heig
     constexpr int kLeastCover = 20;  // the bars cover at least so small a part of the line
     const OVQuadPoints& p = area.GetVertices();
     ProbeLine::ParameterObject settings(&image, Between(p[0], p[3], height), Between(p[1], p[2], height));
-    settings.s6 = kInk;
-    settings.s7 = settings.s10 = true;
+    settings.firstColour = kInk;
+    settings.completesFirstRun = settings.completesLastRun = true;
     const ProbeLine line(settings, 0);
     ScanLine scan;
     scan.runCount = line.GetSegmentInfoVector().size();
@@ -61,8 +61,8 @@ bool ShowsText(const OVMatrix& image, const LVX_CodeArea& area) {
     for (const double along : {0.2, 0.4, 0.6, 0.8}) {
         ProbeLine::ParameterObject settings(&image, area.CalcPointFromRelativeCoord(along, 0),
                                             area.CalcPointFromRelativeCoord(along, 1));
-        settings.s6 = kInk;
-        settings.s7 = settings.s10 = true;
+        settings.firstColour = kInk;
+        settings.completesFirstRun = settings.completesLastRun = true;
         const size_t runs = ProbeLine(settings, 0).GetSegmentInfoVector().size();
         total += runs;
         if (runs >= kManyRuns || total >= kManyRunsOfAll) return true;

@@ -19,7 +19,6 @@ namespace orvane::lvx {
 namespace {
 
 constexpr float kTiltedSlope = 0.2f;
-constexpr int kNotLinear = 2;
 enum ScanDirection { kColumnsOnly = 1, kRowsOnly = 2 };
 
 // Between the zone's reading direction and the line across its bars.
@@ -119,7 +118,7 @@ private:
     }
 
     // True when a barcode was read.
-    bool DecodeAndPublish(const OVRef<LVX_CodeArea>& zone, bool publishesAll, int& linearState) {
+    bool DecodeAndPublish(const OVRef<LVX_CodeArea>& zone, bool publishesAll, LinearClassificationState& linearState) {
         if (!mZones.decoderRecord) return false;
         const OVRef<LocalizedBarcodeObject> object = MakeLocatedObject(mZones, *zone, nullptr, mTransform);
         object->angle = zone->angle;
@@ -159,9 +158,9 @@ private:
             zone->angle = 90;
         }
         if (!IsBetweenQuietZones(image, record.zoneRuns)) return false;
-        int linearState = 0;
+        LinearClassificationState linearState = LCS_EXCLUDES_MATRIX_CODES;
         const bool isDecoded = DecodeAndPublish(zone, false, linearState);
-        if (linearState == kNotLinear) area.linearClassificationState = kNotLinear;
+        if (linearState == LCS_NOT_CLASSIFIED) area.linearClassificationState = LCS_NOT_CLASSIFIED;
         if (isDecoded) Append(zone);
         return isDecoded;
     }
@@ -179,12 +178,12 @@ private:
         const int firstNewRecord = static_cast<int>(records.size());
         for (int i = 0; i < firstNewRecord; ++i) {
             if (isDecoded[i] || records[i].score <= mSetting.confidenceThreshold ||
-                records[i].codeArea->linearClassificationState == kNotLinear ||
+                records[i].codeArea->linearClassificationState == LCS_NOT_CLASSIFIED ||
                 locator.GetLabels().IsLabelAccepted(records, records[i], firstNewRecord)) {
                 continue;
             }
             const OVRef<LVX_CodeArea> zone = MakeLeaningZone(locator, records[i]);
-            int linearState = 0;
+            LinearClassificationState linearState = LCS_EXCLUDES_MATRIX_CODES;
             const bool isRead = DecodeAndPublish(zone, true, linearState);
             Append(zone);
             if (isRead) {

@@ -105,7 +105,7 @@ TEST(SlowLinearFuzz, DisturbedPostalCodesDoNoHarm) {
         testing::LinearZone zone(testing::MakePicture(symbols[run.random() % symbols.size()], look, run.random));
         Disturb(*zone.binary, run.random);
         zone.area.angle = run.random() % 3 == 0 ? INT_MIN : static_cast<int>(look.degrees);
-        zone.area.postalState = static_cast<int>(run.random() % 5);
+        zone.area.postalState = static_cast<MultiStateKind>(run.random() % 5);
         if (run.random() % 4 == 0) zone.area.moduleSize = run.random() % 2 == 0 ? -1.0f : 40.0f;
         for (int points = 4 + static_cast<int>(run.random() % 2) * 2; points > 0; --points) {
             zone.area.postalPoints.emplace_back(static_cast<int>(run.random() % (zone.binary->GetCols() + 20)) - 10,

@@ -13,8 +13,6 @@ namespace {
 
 using ResultRef = OVRef<matrixcore::Result>;
 
-enum PostalState : int { kTwoState = 0, kTwoTrack = 1, kFourState = 2, kUndecided = 3 };
-
 // Longer runs come first; a line that begins another one does too.
 bool Precedes(const ScanRuns& a, const ScanRuns& b) {
     return std::lexicographical_compare(a.begin(), a.end(), b.begin(), b.end(),
@@ -33,12 +31,12 @@ public:
         moduleWidth = FindMedianBar();
         if (moduleWidth <= 0 || IsOrdinaryBarcode() || Line(1).size() == 1 || Line(2).size() == 1) return {};
         const bool isUpperSteady = Count(0) == Count(1), isLowerSteady = Count(2) == Count(3);
-        int kind = kTwoState;
+        int kind = MSK_TWO_STATE;
         if (isUpperSteady && isLowerSteady) {
             constexpr size_t kMostRunsOfPharmacode = 35;
             const bool isLong = Count(0) > kMostRunsOfPharmacode || Count(3) > kMostRunsOfPharmacode;
             if (!isLong && Count(0) != Count(3)) return DecodeSteadyLines();
-            if (!isLong) kind = HasTwoTracks() ? kTwoTrack : kUndecided;
+            if (!isLong) kind = HasTwoTracks() ? MSK_TWO_TRACK : MSK_UNDECIDED;
         } else if (!isUpperSteady && !isLowerSteady) {
             kind = ChooseByMoreLines();
         }
@@ -95,7 +93,7 @@ private:
         const bool isRegular = IsEven(Count(0) < Count(3) ? 3 : 0, IsWanted(BF_PHARMACODE_TWO_TRACK), 0);
         if (!IsEven(1, false, kUnevenSpaces) && !IsEven(2, false, kUnevenSpaces)) return {};
         if (!isRegular) {
-            const ResultRef result = DecodeKind(kTwoTrack);
+            const ResultRef result = DecodeKind(MSK_TWO_TRACK);
             return result && result->getConfidence() > 0 ? result : ResultRef();
         }
         if (const ResultRef result = Make<LVXTwoStateBarcodeDecoder>().Decode()) return result;
@@ -118,16 +116,16 @@ private:
     }
 
     int ChooseByMoreLines() {
-        if (Count(1) == Count(2)) return kFourState;
+        if (Count(1) == Count(2)) return MSK_FOUR_STATE;
         ScanRuns upper, lower;
         CollectScanLine(RowAt(0.375), upper);
         CollectScanLine(RowAt(0.625), lower);
-        if (upper.size() <= Count(0) && lower.size() <= Count(3)) return kFourState;
+        if (upper.size() <= Count(0) && lower.size() <= Count(3)) return MSK_FOUR_STATE;
         if (upper.size() > Count(0)) Line(0) = std::move(upper);
         if (lower.size() > Count(3)) Line(3) = std::move(lower);
         if (Precedes(Line(0), Line(1))) Line(0) = Line(1);
         if (Precedes(Line(3), Line(2))) Line(3) = Line(2);
-        return kTwoState;
+        return MSK_TWO_STATE;
     }
 
     template <class Decoder>
@@ -138,9 +136,9 @@ private:
     }
 
     ResultRef DecodeKind(int kind) {
-        if (kind == kTwoTrack) return Make<LVXTwoTrackPharmaCodeDecoder>().Decode();
-        if (kind == kFourState) return Make<LVXFourStateBarcodeDecoder>().Decode();
-        if (kind != kTwoState) return {};
+        if (kind == MSK_TWO_TRACK) return Make<LVXTwoTrackPharmaCodeDecoder>().Decode();
+        if (kind == MSK_FOUR_STATE) return Make<LVXFourStateBarcodeDecoder>().Decode();
+        if (kind != MSK_TWO_STATE) return {};
         if (const ResultRef result = Make<LVXTwoStateBarcodeDecoder>().Decode()) return result;
         ProbeUpper();
         ProbeLower();
@@ -155,14 +153,14 @@ void DecodeMultiStateCode(ResultRef& out, uint64_t, LVX_CodeArea* codeArea, OVMa
     MultiStateScanLines lines;
     out.Reset();
     switch (codeArea->postalState) {
-        case kTwoState:
+        case MSK_TWO_STATE:
             out = LVXTwoStateBarcodeDecoder(codeArea, hints, binaryImage, &lines).Decode();
             break;
-        case kFourState:
+        case MSK_FOUR_STATE:
             out = LVXFourStateBarcodeDecoder(codeArea, hints, binaryImage, &lines).Decode();
             break;
-        case kTwoTrack:  // reads lines that only the search for the kind probes
-        case kUndecided:
+        case MSK_TWO_TRACK:  // reads lines that only the search for the kind probes
+        case MSK_UNDECIDED:
             out = LVXMultiStateBarcodeDecoder(codeArea, hints, binaryImage, &lines).DecodeAnyKind();
             break;
         default:

@@ -10,7 +10,6 @@ namespace {
 
 using ProbeLine = OV_BinaryImageProbeLine;
 constexpr int kInk = 255;
-constexpr int kAccepted = 3, kRefused = 4;  // states of a postal zone: of undecided kind, none
 
 OVPoint_<int> Between(const OVPoint_<int>& a, const OVPoint_<int>& b, double shareOfA) {
     return {static_cast<int>(shareOfA * a.x + (1 - shareOfA) * b.x),
@@ -162,7 +161,7 @@ bool VerifyAndRefinePostalCodeArea(const OVContourImg& contours, LVX_CodeArea& a
     if (!image) return false;
     const auto verify = [&](float& meanBar) {
         const bool isPostal = VerifyPostalCodeArea(*image, area, AllowsFewBars(contours), &meanBar);
-        area.postalState = isPostal ? kAccepted : kRefused;
+        area.postalState = isPostal ? MSK_UNDECIDED : MSK_REFUSED;
         return isPostal;
     };
     float meanBar = 0;

@@ -78,4 +78,13 @@ DataMatrixSizeChoice ChooseSymbolSize(const DataMatrixSizeQuery& query) {
     return choice;
 }
 
+std::vector<DataMatrixSize> GetDataMatrixSizes() {
+    std::vector<DataMatrixSize> sizes;
+    for (const OVRef<DMVersion>& version : DMVersion::getAllVersions()) {
+        sizes.push_back(SizeOf(version, false));
+        if (!Pass::IsSquare(*version)) sizes.push_back(SizeOf(version, true));
+    }
+    return sizes;
+}
+
 }  // namespace orvane::lvx

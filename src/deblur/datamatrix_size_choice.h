@@ -1,5 +1,7 @@
 #pragma once
 
+#include <vector>
+
 #include "deblur/deblur_types.h"
 #include "matrix/datamatrix/dm_version.h"
 
@@ -28,5 +30,7 @@ struct DataMatrixSizeChoice {
 
 // The symbol size nearest to an estimate; none for more modules than there are.
 DataMatrixSizeChoice ChooseSymbolSize(const DataMatrixSizeQuery& query);
+
+std::vector<DataMatrixSize> GetDataMatrixSizes();  // ECC 200, lying and upright
 
 }  // namespace orvane::lvx

@@ -78,20 +78,23 @@ bool DeblurDataMatrix::Run() {
     if (GetExtent(0) < kLeastSide || GetExtent(1) < kLeastSide || !EstimateModuleSizes(areMeasured)) return false;
 
     // Failed attempts nearly always name some size, also of a code that has another one.
-    if (mGivenHint[0] > 0) {
-        const OVRef<OVMatrix> image = mWorkImage;
-        const PixelRect rect = mCodeRect;
-        const OVQuadPoints corners = mImageCorners;
-        const ModuleSizes sizes = mModuleSizes;
-        const bool isEcc000 = mIsEcc000;
-        if (ReadWithHint(mGivenHint) || IsTimeUp()) return mResult.get() != nullptr;
+    const OVRef<OVMatrix> image = mWorkImage;
+    const PixelRect rect = mCodeRect;
+    const OVQuadPoints corners = mImageCorners;
+    const ModuleSizes sizes = mModuleSizes;
+    const bool isEcc000 = mIsEcc000;
+    const auto startAgain = [&] {
         mWorkImage = image;
         mCodeRect = rect;
         mImageCorners = corners;
         mModuleSizes = sizes;
         mIsEcc000 = isEcc000;
-    }
-    return ReadWithHint({-1, -1});
+    };
+    if (mGivenHint[0] > 0 && ReadWithHint(mGivenHint)) return true;
+    startAgain();
+    if (IsTimeUp() || ReadWithHint({-1, -1})) return mResult.get() != nullptr;
+    startAgain();
+    return ReadWithEverySize();
 }
 
 bool DeblurDataMatrix::PrepareWorkImage() {

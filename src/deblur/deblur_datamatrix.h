@@ -33,6 +33,7 @@ private:
     bool MakeModulesSquare(const std::array<float, 2>& estimate);
     Doubtful FindDoubtfulSide() const;
 
+    bool ReadWithEverySize();
     bool ReadOneFamily();
     bool FitLinesToSize(const DataMatrixSizeChoice& choice);
     bool HasAcceptableLines() const;

@@ -28,6 +28,30 @@ bool DeblurDataMatrix::ReadOneFamily() {
     return mResult.get() != nullptr;
 }
 
+// Strong blur hides most borders between modules, and with them the size of the code.
+bool DeblurDataMatrix::ReadWithEverySize() {
+    constexpr float kLeastModule = 3;  // pixels
+    constexpr float kMostStretch = 1.2f;
+    if (!(mPartitionModes & PM_WHOLE_BARCODE)) return false;
+    mIsEcc000 = false;
+    mHint = {-1, -1};
+    for (const DataMatrixSize& size : GetDataMatrixSizes()) {
+        const ModuleSizes sizes = SizesFor(size.modules);
+        const auto [least, most] = std::minmax(sizes[0], sizes[1]);
+        if (least < kLeastModule || most > kMostStretch * least) continue;
+        if (IsTimeUp()) return false;
+        mSize = size;
+        mModuleSizes = sizes;
+        if (!BuildUniformGridLines(mCodeRect, size.modules, mLines) || !SampleAndDecode()) continue;
+        if (!mResult && mModuleInfo->HasLargeModules()) {
+            mModuleInfo->SharpenModuleValues();
+            if (SampleModules()) DecodeModuleMatrix();
+        }
+        if (mResult) return true;
+    }
+    return false;
+}
+
 bool DeblurDataMatrix::FitLinesToSize(const DataMatrixSizeChoice& choice) {
     mModuleSizes = SizesFor(mSize.modules);
     bool isTrimmed;

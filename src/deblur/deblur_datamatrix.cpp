@@ -49,6 +49,7 @@ DeblurDataMatrix::DeblurDataMatrix(const DeblurRequest& request, bool ecc000, co
     : Deblur2DBase(request, kRectificationPasses, Shape::kAny),
       mIsEcc000(ecc000),
       mGivenHint(sizeHint),
+      mZoneModules(float(mInitialHeight + mInitialWidth) / std::max(request.moduleSize, 1.0f)),
       mHintedEdge(FindHintedEdge(request.hints)) {}
 
 int DeblurDataMatrix::GetExtent(size_t axis) const {

@@ -60,6 +60,7 @@ private:
 
     bool mIsEcc000;
     const ModuleCounts mGivenHint;
+    const float mZoneModules;  // of both sides, by the zone's module size
     ModuleCounts mHint = {-1, -1};
     int mHintedEdge = -1;
     bool mIsBlurred = false;

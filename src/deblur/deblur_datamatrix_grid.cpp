@@ -20,6 +20,7 @@ bool DeblurDataMatrix::ReadOneFamily() {
     const DataMatrixSizeChoice choice = ChooseSymbolSize(query);
     if (!choice.isFound) return false;
     mSize = choice.size;
+    mModuleSizes = SizesFor(mSize.modules);
     if (!choice.isExact && !FitLinesToSize(choice)) return false;
 
     mModuleSize = (mModuleSizes[0] + mModuleSizes[1]) / 2;
@@ -28,22 +29,26 @@ bool DeblurDataMatrix::ReadOneFamily() {
     return mResult.get() != nullptr;
 }
 
-// Strong blur hides most borders between modules, and with them the size of the code.
+// Strong blur hides most borders between modules, and with them the size of the code. What is left is the zone's own
+// module size.
 bool DeblurDataMatrix::ReadWithEverySize() {
-    constexpr float kLeastModule = 3;  // pixels
-    constexpr float kMostStretch = 1.2f;
+    constexpr float kMostStretch = 1.2f, kMostDifference = 1.3f;
     if (!(mPartitionModes & PM_WHOLE_BARCODE)) return false;
     mIsEcc000 = false;
     mHint = {-1, -1};
     for (const DataMatrixSize& size : GetDataMatrixSizes()) {
         const ModuleSizes sizes = SizesFor(size.modules);
         const auto [least, most] = std::minmax(sizes[0], sizes[1]);
-        if (least < kLeastModule || most > kMostStretch * least) continue;
+        const float modules = float(size.modules[0] + size.modules[1]);
+        if (most > kMostStretch * least || modules > kMostDifference * mZoneModules ||
+            mZoneModules > kMostDifference * modules) {
+            continue;
+        }
         if (IsTimeUp()) return false;
         mSize = size;
         mModuleSizes = sizes;
         if (!BuildUniformGridLines(mCodeRect, size.modules, mLines) || !SampleAndDecode()) continue;
-        if (!mResult && mModuleInfo->HasLargeModules()) {
+        if (!mResult) {
             mModuleInfo->SharpenModuleValues();
             if (SampleModules()) DecodeModuleMatrix();
         }
@@ -53,7 +58,6 @@ bool DeblurDataMatrix::ReadWithEverySize() {
 }
 
 bool DeblurDataMatrix::FitLinesToSize(const DataMatrixSizeChoice& choice) {
-    mModuleSizes = SizesFor(mSize.modules);
     bool isTrimmed;
     TrimSurplusLines(isTrimmed);
     const auto missing = [&](size_t axis) { return mSize.modules[axis] + 1 - int(mLines[axis].size()); };

@@ -15,7 +15,6 @@
 #include "localization/mode_helpers.h"
 #include "localization/statistics_mode.h"
 #include "matrix/aztec/aztec_sampler.h"
-#include "oned/fragment_selection.h"
 #include "pipeline/geometry_helpers.h"
 #include "platform/base/mathutils.h"
 #include "platform/base/ovlog.h"
@@ -111,9 +110,7 @@ private:
     }
     Areas LocateAztec() { return MakeAreas(mContours.aztecBlocks, &ConnectedBlocksSearch::FillAztecArea); }
 
-    // Tables look like stacked codes: without a decoder for them, these would be bounded for nothing.
     Areas LocateDataBar() {
-        if (!SelectFragmentDecoder(BF_GS1_DATABAR_OMNIDIRECTIONAL)) return {};
         mIndex->ClearSpatialIndex();
         mIndex->InsertBlocksToSpatialIndex(mContours.dataBarBlocks, kByCentre, nullptr);
         Areas found;

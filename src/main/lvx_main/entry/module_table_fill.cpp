@@ -6,6 +6,7 @@
 #include "main/lvx_img_readbarcode/micro_qr_sampler.h"
 #include "matrix/aztec/aztec_entries.h"
 #include "oned/linear_services.h"
+#include "oned/multi_state_entry.h"
 #include "pdf417/micro_decoding.h"
 #include "pdf417/micro_scanning.h"
 #include "pdf417/micro_structure.h"
@@ -16,6 +17,7 @@ void FillModuleFunctionTable(ModuleFunctionTable& table) {
     table.DecodeStackedDataBarFromSegments = DecodeStackedDataBarFromSegments;
     table.MeasureScanRowProfile = MeasureScanRowProfile;
     table.CreateAndDestroyOnedDecoder = CreateAndDestroyOnedDecoder;
+    table.DecodeMultiStateCode = DecodeMultiStateCode;
     table.CreateAztecSampler = CreateAztecSampler;
     table.RunAztecSamplerEntry = RunAztecSamplerEntry;
     table.RefitAztecSymbolEntry = RefitAztecSymbolEntry;

@@ -5,7 +5,7 @@
 #include <cstdlib>
 
 #include "deblur/region_of_interest_2d.h"
-#include "localization/run_profile_helpers.h"
+#include "oned/run_profile_helpers.h"
 #include "main/lvx_barcodezoneformatdetection/datamatrix_edge_probe.h"
 #include "matrix/datamatrix/dm_decoder.h"
 #include "matrix/datamatrix/dm_ortho_sampler.h"

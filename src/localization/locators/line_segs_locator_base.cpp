@@ -37,8 +37,8 @@ bool MeetsEnd(const OV_LineSegmentEnhanced& seed, const OV_LineSegmentEnhanced& 
     constexpr double kMostGap = 0.2, kMostOverhang = 0.05, kFewPixels = 2.1, kLeastForPixels = 16;
     const OVPoint_<int>&seedEnd = seed.GetVertex(end), &neighbourEnd = neighbour.GetVertex(1 - end);
     const double shorter = std::min(seed.GetRealLength(), neighbour.GetRealLength());
-    if (DeviationFromRightAngle(seed, neighbour) >= kMostDeviation ||
-        seedEnd.DistanceTo(neighbourEnd) >= kMostGap * shorter) {
+    if (seedEnd.DistanceTo(neighbourEnd) >= kMostGap * shorter ||
+        DeviationFromRightAngle(seed, neighbour) >= kMostDeviation) {
         return false;
     }
     int where;

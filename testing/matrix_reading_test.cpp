@@ -108,6 +108,21 @@ TEST(MatrixReading, Pdf417OfEveryCompactionAndShape) {
         random);
 }
 
+TEST(MatrixReading, MicroPdf417OfEveryWidth) {
+    std::mt19937 random(TestSeed(6));
+    const std::string digits(40, '7'), text = "Text; of 3 tables";
+    ExpectContents(
+        {
+            {"one column", {"84", text, {"--cols=1"}}, text},
+            {"two columns", {"84", text, {"--cols=2"}}, text},
+            {"three columns", {"84", text, {"--cols=3"}}, text},
+            {"four columns", {"84", text + text, {"--cols=4"}}, text + text},
+            {"digits", {"84", digits, {"--cols=2"}}, digits},
+            {"bytes", {"84", kEscapedUmlauts, {"--esc", "--binary", "--cols=2"}}, kUmlauts},
+        },
+        random);
+}
+
 // The sizes that lie far from a square are read on demand.
 void ExpectDataMatrixSizes(const std::vector<int>& versions) {
     std::mt19937 random(TestSeed(6));

@@ -56,6 +56,22 @@ TEST(ScanDirectlyMode, ReadsCodesAlone) {
     }
 }
 
+TEST(FastScanMode, ReadsLinearCodesAlone) {
+    PageReader reader(MakeSettingsForMode("LM_ONED_FAST_SCAN"));
+    std::mt19937 random(TestSeed(7));
+    for (const SymbolRequest& request : std::vector<SymbolRequest>{
+             {"20", "Fast 128", {}}, {"13", "4006381333931", {}}, {"3", "1234567890", {}}, {"25", "FAST93", {}}}) {
+        const DrawnSymbol symbol = DrawSymbol(request);
+        for (double degrees : {0, 8, 40, 90, 180}) {
+            Look look;
+            look.degrees = degrees;
+            EXPECT_EQ(TextsOf(reader.Read(MakePicture(symbol, look, random).image)),
+                      std::vector<std::string>{request.data})
+                << request.symbology << " at " << degrees;
+        }
+    }
+}
+
 TEST(ScanDirectlyMode, GoesOnBesideAFoundCode) {
     PageReader reader(MakeSettingsForMode("LM_SCAN_DIRECTLY"));
     std::mt19937 random(TestSeed(6));

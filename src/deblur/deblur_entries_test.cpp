@@ -17,7 +17,7 @@ struct Blurred {
     const char* name;
     testing::SymbolRequest symbol;
     double modulePixels, blurModules;
-    double degrees = 0;
+    double degrees = 0, marginModules = 4;
 };
 
 // The zone as localization hands it over: the symbol's bounding box in a grey image of its own.
@@ -27,7 +27,7 @@ struct BlurredZone {
         look.modulePixels = blurred.modulePixels;
         look.blurModules = blurred.blurModules;
         look.degrees = blurred.degrees;
-        look.marginModules = 4;
+        look.marginModules = blurred.marginModules;
         std::mt19937 random(11);
         const testing::SymbolPicture picture = MakePicture(testing::DrawSymbol(blurred.symbol), look, random);
         grey = testing::ToMatrix(picture.image);
@@ -57,6 +57,24 @@ TEST(DeblurEntries, ReadBlurredQRCodes) {
         RunDeblurQRCode(result, zone.grey.get(), zone.rect, float(c.modulePixels), false, nullptr, nullptr, false);
         EXPECT_EQ(TextOf(result), c.symbol.data) << c.name;
     }
+}
+
+// A print that is bent sideways: straight grid lines miss its modules, those between alignment patterns don't.
+TEST(DeblurEntries, ReadBentQRCodes) {
+    const Blurred request = {"bent", {"58", "Hello", {"--vers=7", "--secure=4"}}, 4, 0.4, 0, 12};
+    BlurredZone zone(request);
+    const OVMatrix straight(*zone.grey);
+    for (int y = 0; y < straight.GetRows(); ++y) {
+        const int shift = int(std::lround(1.2 * request.modulePixels * std::sin(2 * CV_PI * y / straight.GetRows())));
+        for (int x = 0; x < straight.GetCols(); ++x) {
+            zone.grey->ptr(y)[x] = straight.ptr(y)[std::clamp(x - shift, 0, straight.GetCols() - 1)];
+        }
+    }
+    zone.rect.left -= 4;
+    zone.rect.right += 4;
+    OVRef<matrixcore::Result> result;
+    RunDeblurQRCode(result, zone.grey.get(), zone.rect, float(request.modulePixels), false, nullptr, nullptr, false);
+    EXPECT_EQ(TextOf(result), request.symbol.data);
 }
 
 TEST(DeblurEntries, ReadBlurredMicroQRCodes) {

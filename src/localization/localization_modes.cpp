@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "localization/connected_blocks_mode.h"
+#include "localization/fast_scan_mode.h"
 #include "localization/scan_directly_mode.h"
 #include "localization/statistics_mode.h"
 #include "settings/mode_values.h"
@@ -12,6 +13,7 @@ namespace orvane::lvx {
 const LocalizationModeEntry& FindLocalizationMode(int mode) {
     static const std::vector<LocalizationModeEntry> modes = {
         {LM_CONNECTED_BLOCKS, LocateByConnectedBlocks, ZoneInput::kContours},
+        {LM_ONED_FAST_SCAN, LocalizeByOneDFastScan, ZoneInput::kEnhancedGray},
         {LM_SCAN_DIRECTLY, LocalizeByScanDirectly, ZoneInput::kBinaryImage},
         {LM_STATISTICS, LocateByStatistics, ZoneInput::kTextRemoved},
     };

@@ -8,6 +8,7 @@
 #include "localization/immediate_decoding.h"
 #include "pipeline/code_area_helpers.h"
 #include "pipeline/decoded_barcode.h"
+#include "pipeline/region_comparison.h"
 #include "platform/base/mathutils.h"
 #include "platform/imaging/ov_transform.h"
 #include "platform/imaging/sections/section_processor.h"
@@ -86,6 +87,24 @@ OVRef<LocalizedBarcodeObject> MakeLocatedObject(const DP_CandidateBarcodeZones& 
     return MakeOVRefOfObject<LocalizedBarcodeObject>(
         decoder.sourceImageObject, GetRemainingFormats(zones), area, image, transform, &decoder.imageSourceSets,
         decoder.grayscaleTransformationMode, decoder.regionObject->GetRegionImageInfo(), nullptr, nullptr);
+}
+
+std::vector<OVQuadPoints> GetDecodedBarcodes(const DP_CandidateBarcodeZones& zones, const OVMatrix& image) {
+    std::vector<OVQuadPoints> found;
+    const OVRef<SourceImagePhaseCache> cache = zones.decoderRecord ? GetPhaseCache(*zones.decoderRecord) : nullptr;
+    if (!cache) return found;
+    const OVRef<OVRegionImageInfo> region = zones.decoderRecord->regionObject->GetRegionImageInfo();
+    const OVRef<OVMatrix> transform = zones.GetTransformMatFromSection();
+    std::vector<OVRef<OVRegionObject>> barcodes;
+    GetRegionObjects(cache->GetRegionObjectManager(), ORT_DECODED_BARCODE, barcodes, nullptr, nullptr, nullptr);
+    for (const OVRef<OVRegionObject>& barcode : barcodes) {
+        const OVQuadPoints corners =
+            OVTransform::CalOperatePts(GetQuadIn(region.get(), *barcode).GetVertices(), transform.get());
+        if (std::all_of(corners.begin(), corners.end(), [&](const auto& p) { return image.isValidPoint(p); })) {
+            found.push_back(corners);
+        }
+    }
+    return found;
 }
 
 void DecodeLocatedZoneAtOnce(DP_CandidateBarcodeZones& zones, const OVRef<LocalizedBarcodeObject>& object,

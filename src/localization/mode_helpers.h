@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <string>
+#include <vector>
 
 #include "pipeline/localization_section_records.h"
 #include "pipeline/localized_barcode_object.h"
@@ -41,6 +42,8 @@ void PublishRegion(const LVX_CodeAreaDecoder& decoder, const OVRef<OVRegionObjec
 // region to that image. Only with a decoder record.
 OVRef<LocalizedBarcodeObject> MakeLocatedObject(const DP_CandidateBarcodeZones& zones, const LVX_CodeArea& area,
                                                 const OVRef<OVMatrix>& image, const OVRef<OVMatrix>& transform);
+// The barcodes that were read on this page so far, where they lie within an image of the step.
+std::vector<OVQuadPoints> GetDecodedBarcodes(const DP_CandidateBarcodeZones& zones, const OVMatrix& image);
 // Has a zone decoded at once, if anything decodes here.
 void DecodeLocatedZoneAtOnce(DP_CandidateBarcodeZones& zones, const OVRef<LocalizedBarcodeObject>& object,
                              OVRef<SectionResultUnitBase>* unit);

@@ -58,7 +58,7 @@ public:
     }
 
     void Run() {
-        MarkDecodedBarcodes();
+        for (const OVQuadPoints& barcode : GetDecodedBarcodes(mZones, *mBinary)) mBands.push_back(BandAround(barcode));
         const ScanRowPlan rows = PlanScanRows(mBinary->GetRows(), mSetting.scanStride);
         Outcome outcome = Outcome::kGoOn;
         if (mSetting.scanDirection != kColumnsOnly) outcome = ScanRows(rows.rows);
@@ -87,23 +87,6 @@ private:
         const auto contours = MakeOVRefOfObject<OVContourImg>(image, INT_MAX, source, 1);
         contours->formatMask = mZones.formats;
         return contours;
-    }
-
-    // Codes that were read already needn't be found again.
-    void MarkDecodedBarcodes() {
-        const OVRef<SourceImagePhaseCache> cache =
-            mZones.decoderRecord ? GetPhaseCache(*mZones.decoderRecord) : nullptr;
-        if (!cache) return;
-        const OVRef<OVRegionImageInfo> region = mZones.decoderRecord->regionObject->GetRegionImageInfo();
-        std::vector<OVRef<OVRegionObject>> barcodes;
-        GetRegionObjects(cache->GetRegionObjectManager(), ORT_DECODED_BARCODE, barcodes, nullptr, nullptr, nullptr);
-        for (const OVRef<OVRegionObject>& barcode : barcodes) {
-            const OVQuadPoints corners =
-                OVTransform::CalOperatePts(GetQuadIn(region.get(), *barcode).GetVertices(), mTransform.get());
-            const bool isInside =
-                std::all_of(corners.begin(), corners.end(), [&](const auto& p) { return mBinary->isValidPoint(p); });
-            if (isInside) mBands.push_back(BandAround(corners));
-        }
     }
 
     // From now on the columns are scanned, as rows of a turned copy.

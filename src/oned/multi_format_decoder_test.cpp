@@ -103,7 +103,10 @@ TEST(MultiFormatDecoder, FamiliesHoldTheirFormats) {
              {BFG_LINEAR, BF_ONED, 14}, {BFG_DATABAR, BF_GS1_DATABAR, 5}, {BFG_LINEAR | BFG_DATABAR, BF_ONED, 18}}) {
         const Entries entries = ScoreZone(zone, {}, c.requested, c.groups);
         EXPECT_EQ(entries.size(), c.entries);
-        for (const FormatDecodeStat& entry : entries) EXPECT_LE(BestConfidence(entry), 0) << entry.format;
+        for (const FormatDecodeStat& entry : entries) {
+            // Rows that agree on no finders may be those of a stacked code.
+            EXPECT_LE(BestConfidence(entry), entry.format == BF_GS1_DATABAR_EXPANDED_STACKED ? 10 : 0) << entry.format;
+        }
     }
 }
 

@@ -57,8 +57,10 @@ OVRef<AztecSamplerResult> AztecSampler::FitModuleGrid(const LVX_CodeArea& codeAr
     Corners modeMessage;
     if (!FitFromOutline(codeArea.aztec.corners, modeMessage) || !ReadModeMessage(modeMessage, true)) return {};
     AztecGridFit fit(*image_, SquareOfRadius(float(nbCenterLayers)), modeMessage);
-    if (!fit.Fit(nbCenterLayers, GetHalfSide())) return {};
-    return FinishResult(fit.ToImage(SquareOfRadius(float(GetHalfSide()) + 0.5f)), modeMessage);
+    const bool isFitted = fit.Fit(nbCenterLayers, GetHalfSide());
+    return FinishResult(
+        isFitted ? fit.ToImage(SquareOfRadius(float(GetHalfSide()) + 0.5f)) : GetMatrixCornerPoints(modeMessage),
+        modeMessage);
 }
 
 OVRef<AztecSamplerResult> AztecSampler::FinishResult(Corners symbol, const Corners& modeMessage) const {
@@ -157,11 +159,13 @@ bool AztecSampler::ExtractParameters(const Corners& corners) {
     return true;
 }
 
-// Only one side has dark modules at both ends.
+// Only one side has dark modules at both ends. The modules next to them tell a mirrored symbol, whose message may pass
+// for another one when it is read backwards.
 bool AztecSampler::FindOrientation(const OVRef<BitArray> (&sides)[4]) {
     for (shift = 0; shift < 4; ++shift) {
         const BitArray& side = *sides[shift];
-        if (side.get(0) && side.get(int(side.size) - 1)) return true;
+        const int last = int(side.size) - 1;
+        if (side.get(0) && side.get(last)) return side.get(1) || !side.get(last - 1);
     }
     return false;
 }

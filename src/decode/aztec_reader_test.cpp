@@ -215,7 +215,7 @@ TEST(SlowAztecReader, PhotographedCodes) {
                                                             : "rectified");
                 std::printf("%-44s first %3d, any %3d, wrong %d of %d, %.2f ms\n", name, first, any, wrong, kPictures,
                             milliseconds / kPictures);
-                EXPECT_LE(wrong, 1) << name;  // one in 200 spoilt mode messages passes for another one
+                EXPECT_EQ(wrong, 0) << name;
                 EXPECT_GE(any, modulePixels < 3 ? 0 : 98) << name;
             }
         }

@@ -102,9 +102,10 @@ bool AztecSampler::ReadModeMessage(Corners& corners, bool isFitted) {
     return mirrored;
 }
 
-// What passes for a rune is read again: it may be a compact symbol whose message was sampled askew.
+// What passes for a rune is read again: it may be a compact symbol whose message was sampled askew. So is a message
+// that took every correction there is: one in 200 spoilt ones passes for another symbol's.
 bool AztecSampler::TryReading(Corners& corners, bool isFitted) {
-    const bool isRead = ExtractParameters(corners) && (nbLayers > 0 || isFitted);
+    const bool isRead = ExtractParameters(corners) && (isFitted || (nbLayers > 0 && isMessageSure));
     return (isRead || RetryWithRefinedCorners(corners)) && (nbLayers > 0 || StandsAlone(corners));
 }
 
@@ -137,7 +138,10 @@ bool AztecSampler::ExtractParameters(const Corners& corners) {
         }
     }
 
-    if (CorrectAztecModeMessage(message, compact)) {
+    int corrected = 0;
+    if (CorrectAztecModeMessage(message, compact, &corrected)) {
+        const int mostCorrected = compact ? 2 : 3;
+        isMessageSure = corrected < mostCorrected;
         const int layerBits = compact ? 2 : 5, codewordBits = compact ? 6 : 11;
         nbLayers = ReadBits(*message, 0, layerBits) + 1;
         nbDataBlocks = ReadBits(*message, layerBits, codewordBits) + 1;
@@ -152,7 +156,6 @@ bool AztecSampler::ExtractParameters(const Corners& corners) {
     }
     // Two wrong words could still be corrected, but then one in 200 spoilt messages would pass for a rune.
     constexpr int kMostCorrected = 1;
-    int corrected = 0;
     if (!CorrectAztecModeMessage(rune, compact, &corrected) || corrected > kMostCorrected) return false;
     nbLayers = 0;
     nbDataBlocks = ReadBits(*rune, 0, 8);

@@ -50,7 +50,7 @@ void LVX1DLineLocator::LocateMicroPdf417FromShortGroup(Areas& areas, std::vector
     auto area = MakeOVRefOfObject<LVX_CodeArea>(mWidth, mHeight);
     area->SetVertices(
         OVQuadPoints{last.GetStartPoint(), first.GetEndPoint(), first.GetStartPoint(), last.GetEndPoint()});
-    area->directionState = 1;
+    area->directionState = RD_ALONG_FIRST_EDGE;
     area->angle = area->GetOrientationAngle(360);
     area->localizationMode = LM_LINES;
     area->pdf417.locatedByScan = true;

@@ -169,7 +169,7 @@ LVX1DLineLocator::Outcome LVX1DLineLocator::MakeZone(Areas& areas, const Paralle
         MarkExamined(members, 0, static_cast<int>(members.size()) - 1);
         return Outcome::kNoZone;
     }
-    area->directionState = 1;
+    area->directionState = RD_ALONG_FIRST_EDGE;
     area->angle = area->GetOrientationAngle(360);
     area->localizationMode = LM_LINES;
     DrawZone(*area);

@@ -227,7 +227,7 @@ bool LVXPostalCodeLineLocator::Locate(std::vector<OVRef<LVX_CodeArea>>& areas, s
     auto area = MakeOVRefOfObject<LVX_CodeArea>(mWidth, mHeight);
     if (!BuildPostalAreaFromLines(*area, group)) return false;
     if (!MarkLinesInQuad(area->GetVertices(), LS_IN_BARS, false) || group.size() > kMostLines) return false;
-    area->linearClassificationState = 1;
+    area->linearClassificationState = LCS_MAY_BE_MATRIX_CODE;
     area->localizationMode = LM_LINES;
     area->formats.groups = BFG_POSTAL;
     areas.push_back(area);

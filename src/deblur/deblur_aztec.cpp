@@ -123,14 +123,12 @@ DeblurAztecCode::Preparation DeblurAztecCode::PrepareSymbolRegion() {
 bool DeblurAztecCode::FindLightSquare() {
     constexpr int kLightCode = 1, kStrictScoring = 0, kBandModules = 3;
     const auto& [topLeft, topRight, bottomRight, bottomLeft] = mBullsEye;
-    const PixelRect box = {std::min(topLeft.y, topRight.y), std::max(bottomRight.y, bottomLeft.y),
-                           std::min(topLeft.x, bottomLeft.x), std::max(topRight.x, bottomRight.x)};
-    const int margin = int(std::max(mModuleSize / 2, 2.0f));
+    const PixelRect box = {(topLeft.y + topRight.y) / 2, (bottomRight.y + bottomLeft.y) / 2,
+                           (topLeft.x + bottomLeft.x) / 2, (topRight.x + bottomRight.x) / 2};
     BoundaryRefineContext context(mWorkImage.get(), mContourImage);
     float corners[4][2];
-    if (!RefineCodeRegionBoundary(context, ClampedToImage(Widened(box, margin, margin)),
-                                  kBandModules * MathUtils::round(mModuleSize), true, kLightCode, kStrictScoring,
-                                  corners, BFG_AZTEC, true)) {
+    if (!RefineCodeRegionBoundary(context, ClampedToImage(box), kBandModules * MathUtils::round(mModuleSize), true,
+                                  kLightCode, kStrictScoring, corners, BFG_AZTEC, true)) {
         return false;
     }
     for (size_t i = 0; i < 4; ++i) mLightSquare[i] = {MathUtils::round(corners[i][0]), MathUtils::round(corners[i][1])};

@@ -277,11 +277,23 @@ private:
                float(mRect.right) - band - columnTolerance < float(mContext.imageWidth);
     }
 
+    // QR codes have finder patterns at three corners. Between the third one and the fourth corner the border is made of
+    // whatever dark modules the data has there, and lines of data modules inside may outweigh it.
+    bool EndsInData(int side) const { return mFormatGroup == BFG_QR && HasLargerCoordinateOutside(side); }
+
     bool RefineSide(int side, int shiftBits) {
         const bool isDataMatrix = mFormatGroup == BFG_DATAMATRIX;
         bool& lightAtLarger = mContext.lightAtLargerCoordinate[side];
         OV_LineSegmentEnhanced& line = mLines[side];
         OV_LineSegmentEnhanced refined = line;
+        if (EndsInData(side)) {
+            mContext.tiltCost = kTiltCostBesideData;
+            const bool isFound = RefineBoundaryLineOnBinaryImage(mContext, lightAtLarger, line, mBand / 3, -1,
+                                                                 mThresholds[side], refined, shiftBits, true);
+            mContext.tiltCost = 0;
+            if (isFound) line = refined;
+            return isFound;
+        }
         if (mFormatGroup != BFG_AZTEC) {  // its outermost ring is full of gaps
             OV_LineSegmentEnhanced start = line;
             int band = mBand;
@@ -422,7 +434,9 @@ bool RefineBoundaryLineOnBinaryImage(BoundaryRefineContext& context, bool& light
         for (int tilt = -mostTilt; tilt <= mostTilt; ++tilt) {
             const OVPoint_<int> across(ends.AcrossFrom() - tilt + shift, ends.AcrossTo() + tilt + shift);
             if (std::min(across.x, across.y) < lowest || std::max(across.x, across.y) > highest) continue;
-            best.Offer(scorer.Score(across.x, across.y, lightAtLargerCoordinate, context.scoringMode != 0), across);
+            const int64_t score = scorer.Score(across.x, across.y, lightAtLargerCoordinate, context.scoringMode != 0);
+            const float tiltShare = float(std::abs(tilt)) / float(std::max(mostTilt, 1));
+            best.Offer(int64_t(float(score) * (1 - context.tiltCost * tiltShare)), across);
         }
     }
     if (best.Get()) outLine = ends.WithAcross(*best.Get());

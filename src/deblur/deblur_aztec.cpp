@@ -197,6 +197,7 @@ DeblurAztecCode::Preparation DeblurAztecCode::CutOutSymbol() {
         mCodeRect = ClampedToImage(SquareAround(mCentre, halfSide, mModuleSizes));
     } else {
         BoundaryRefineContext context(mWorkImage.get(), mContourImage);
+        context.tiltCost = kTiltCostBesideData;
         const int band = kBandModules * MathUtils::round(std::max(mModuleSizes[0], mModuleSizes[1]));
         float refined[4][2];
         if (!RefineCodeRegionBoundary(context, ClampedToImage(SquareAround(mCentre, halfSide, mModuleSizes)), band,

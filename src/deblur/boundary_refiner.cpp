@@ -277,23 +277,11 @@ private:
                float(mRect.right) - band - columnTolerance < float(mContext.imageWidth);
     }
 
-    // QR codes have finder patterns at three corners. Between the third one and the fourth corner the border is made of
-    // whatever dark modules the data has there, and lines of data modules inside may outweigh it.
-    bool EndsInData(int side) const { return mFormatGroup == BFG_QR && HasLargerCoordinateOutside(side); }
-
     bool RefineSide(int side, int shiftBits) {
         const bool isDataMatrix = mFormatGroup == BFG_DATAMATRIX;
         bool& lightAtLarger = mContext.lightAtLargerCoordinate[side];
         OV_LineSegmentEnhanced& line = mLines[side];
         OV_LineSegmentEnhanced refined = line;
-        if (EndsInData(side)) {
-            mContext.tiltCost = kTiltCostBesideData;
-            const bool isFound = RefineBoundaryLineOnBinaryImage(mContext, lightAtLarger, line, mBand / 3, -1,
-                                                                 mThresholds[side], refined, shiftBits, true);
-            mContext.tiltCost = 0;
-            if (isFound) line = refined;
-            return isFound;
-        }
         if (mFormatGroup != BFG_AZTEC) {  // its outermost ring is full of gaps
             OV_LineSegmentEnhanced start = line;
             int band = mBand;

@@ -185,6 +185,7 @@ bool DeblurAztecCode::ReadSizeAroundBullsEye() {
 DeblurAztecCode::Preparation DeblurAztecCode::CutOutSymbol() {
     constexpr int kDarkCode = 0, kStrictScoring = 0, kBandModules = 2;
     constexpr float kLargeModule = 8;  // pixels
+    constexpr float kTiltCost = 0.2f;  // the border is made of data, whose modules may favour a tilted line by as much
     const float halfSide = float(mKind.GetHalfSide(mSymbol.layers)) + 0.5f;
     mCut->Crop(SquareAround(MiddleOf(mLightSquare), halfSide + kMargin, mModuleSizes));
     TakeCut();
@@ -197,7 +198,7 @@ DeblurAztecCode::Preparation DeblurAztecCode::CutOutSymbol() {
         mCodeRect = ClampedToImage(SquareAround(mCentre, halfSide, mModuleSizes));
     } else {
         BoundaryRefineContext context(mWorkImage.get(), mContourImage);
-        context.tiltCost = kTiltCostBesideData;
+        context.tiltCost = kTiltCost;
         const int band = kBandModules * MathUtils::round(std::max(mModuleSizes[0], mModuleSizes[1]));
         float refined[4][2];
         if (!RefineCodeRegionBoundary(context, ClampedToImage(SquareAround(mCentre, halfSide, mModuleSizes)), band,

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <iterator>
+#include <numeric>
 #include <optional>
 
 #include "oned/fine_units.h"
@@ -36,10 +37,13 @@ struct PatchMatch {
     float module = 0;  // pixels
 };
 
-// Scores widths against module counts, by the module that they have together.
 template <size_t Count>
-int ScoreModules(const std::array<int, Count>& widths, const std::array<int, Count>& modules) {
-    return NormalizeElementWidths(OnedFragmentContext(), widths.data(), static_cast<int>(Count), modules.data());
+int ScoreModules(const std::array<int, Count>& widths, int moduleWidth, const std::array<int, Count>& modules) {
+    OnedMatchOptions options;
+    options.moduleWidth = moduleWidth;
+    OnedFragmentContext context;
+    context.options = &options;
+    return NormalizeElementWidths(context, widths.data(), static_cast<int>(Count), modules.data());
 }
 
 template <size_t Count, class Widths>
@@ -64,19 +68,22 @@ std::optional<PatchMatch> FindPatchPattern(const std::vector<SegmentInfo>& runs)
         const auto fineAt = [&](int i) { return ToFine(pixelsAt(i), static_cast<int>(length)); };
         const float unit = static_cast<float>(pixelsAt(0) + pixelsAt(2) + pixelsAt(4) + pixelsAt(6)) / kBarModules;
         if (unit < kThinUnit) match.threshold -= kLossOfThinBars;
+        const std::array<int, kBars> bars = EverySecond<kBars>(fineAt, 0);
+        const int moduleWidth = std::accumulate(bars.begin(), bars.end(), 0) / kBarModules;
         match.module = 2 * unit;
         match.first = first;
         match.score = 0;
         for (int type = 0; type < kTypeCount; ++type) {
             const auto modulesAt = [type](int i) { return kTypes[type].modules[i]; };
-            const int score = ScoreModules(EverySecond<kBars>(fineAt, 0), EverySecond<kBars>(modulesAt, 0));
+            const int score = ScoreModules(bars, moduleWidth, EverySecond<kBars>(modulesAt, 0));
             if (score <= match.score) continue;
             match.score = score;
             match.type = type;
         }
         match.score = std::min(match.score, 100);
-        if (match.score <= match.threshold) continue;
-        if (ScoreModules(EverySecond<kBars - 1>(fineAt, 1), {2, 2, 2}) > 0) return match;
+        if (match.score == 0 || match.score <= match.threshold) continue;
+        // The gaps are as wide as the narrow bars.
+        if (ScoreModules(EverySecond<kBars - 1>(fineAt, 1), moduleWidth, {2, 2, 2}) > 0) return match;
     }
     return {};
 }

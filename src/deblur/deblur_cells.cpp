@@ -5,12 +5,19 @@
 
 #include "deblur/module_grid_lines.h"
 #include "pipeline/decode_hints.h"
-#include "platform/base/mathutils.h"
 
 namespace orvane::lvx {
 
 bool CellGridFitter::IsLast(const CellFit& fit, size_t axis) const {
     return axis == 0 ? fit.row == mSetup.grid.GetCellRows() - 1 : fit.column == mSetup.grid.GetCellColumns() - 1;
+}
+
+CellGridFitter::SideEnds CellGridFitter::GetSideEnds(const CellFit& fit, size_t axis, bool isHighSide) const {
+    constexpr size_t kCorners[2][2][2] = {{{0, 1}, {2, 3}}, {{0, 3}, {1, 2}}};  // clockwise from the top left
+    const OVQuadPoints& corners = mSetup.grid.CellAt(fit.row, fit.column).corners;
+    const size_t* ends = kCorners[axis][isHighSide];
+    const int coordinate = axis == 0 ? 1 : 0;
+    return {corners[ends[0]][coordinate], corners[ends[1]][coordinate]};
 }
 
 bool CellGridFitter::HasOwnBlock(int moduleRow, int moduleColumn) const {

@@ -1,10 +1,12 @@
 #pragma once
 
+#include <algorithm>
 #include <vector>
 
 #include "deblur/alignment_grid.h"
 #include "deblur/grid_blocks.h"
 #include "deblur/region_of_interest.h"
+#include "platform/base/mathutils.h"
 
 namespace orvane::lvx {
 
@@ -35,6 +37,14 @@ protected:
         ModuleCounts neighbour = {-1, -1};  // module row and column of the block whose line was taken for a side
         bool IsFirst(size_t axis) const { return (axis == 0 ? row : column) == 0; }
     };
+    // Both ends of a cell's side in the block image, on the axis across it.
+    struct SideEnds {
+        int Least() const { return std::min(first, second); }
+        int Most() const { return std::max(first, second); }
+        int Middle() const { return MathUtils::round(float(first + second) * 0.5f); }
+        int first, second;
+    };
+    SideEnds GetSideEnds(const CellFit& fit, size_t axis, bool isHighSide) const;
     bool IsLast(const CellFit& fit, size_t axis) const;
     bool IsSingleCell() const { return mSetup.grid.GetCellRows() == 1 && mSetup.grid.GetCellColumns() == 1; }
     bool HasOwnBlock(int moduleRow, int moduleColumn) const;

@@ -59,22 +59,35 @@ TEST(DeblurEntries, ReadBlurredQRCodes) {
     }
 }
 
-// A print that is bent sideways: straight grid lines miss its modules, those between alignment patterns don't.
-TEST(DeblurEntries, ReadBentQRCodes) {
-    const Blurred request = {"bent", {"58", "Hello", {"--vers=7", "--secure=4"}}, 4, 0.4, 0, 12};
+// Bent sideways by a module or more: straight grid lines miss the modules.
+BlurredZone Bend(const Blurred& request, double modules, double waves) {
     BlurredZone zone(request);
     const OVMatrix straight(*zone.grey);
     for (int y = 0; y < straight.GetRows(); ++y) {
-        const int shift = int(std::lround(1.2 * request.modulePixels * std::sin(2 * CV_PI * y / straight.GetRows())));
+        const double share = std::sin(2 * CV_PI * waves * y / straight.GetRows());
+        const int shift = int(std::lround(modules * request.modulePixels * share));
         for (int x = 0; x < straight.GetCols(); ++x) {
             zone.grey->ptr(y)[x] = straight.ptr(y)[std::clamp(x - shift, 0, straight.GetCols() - 1)];
         }
     }
-    zone.rect.left -= 4;
-    zone.rect.right += 4;
+    zone.rect.left -= int(modules * request.modulePixels);
+    zone.rect.right += int(modules * request.modulePixels);
+    return zone;
+}
+
+TEST(DeblurEntries, ReadBentCodesPieceByPiece) {
+    const Blurred qr = {"QR", {"58", "Hello", {"--vers=7", "--secure=4"}}, 4, 0.4, 0, 12};
+    const BlurredZone bentQR = Bend(qr, 1.2, 1);
     OVRef<matrixcore::Result> result;
-    RunDeblurQRCode(result, zone.grey.get(), zone.rect, float(request.modulePixels), false, nullptr, nullptr, false);
-    EXPECT_EQ(TextOf(result), request.symbol.data);
+    RunDeblurQRCode(result, bentQR.grey.get(), bentQR.rect, float(qr.modulePixels), false, nullptr, nullptr, false);
+    EXPECT_EQ(TextOf(result), qr.symbol.data);
+
+    const Blurred dataMatrix = {"DataMatrix", {"71", "Hello", {"--vers=20"}}, 4, 0.4, 0, 12};
+    const BlurredZone bentDataMatrix = Bend(dataMatrix, 1.2, 0.5);
+    const int noHint[2] = {-1, -1};
+    RunDeblurDataMatrix(result, bentDataMatrix.grey.get(), bentDataMatrix.rect, float(dataMatrix.modulePixels), false,
+                        noHint, nullptr, nullptr);
+    EXPECT_EQ(TextOf(result), dataMatrix.symbol.data);
 }
 
 TEST(DeblurEntries, ReadBlurredMicroQRCodes) {
@@ -91,6 +104,27 @@ TEST(DeblurEntries, ReadBlurredMicroQRCodes) {
     }
 }
 
+TEST(DeblurEntries, ReadBlurredDataMatrixCodes) {
+    const char* const kLongText = "The quick brown fox jumps over the lazy dog. 0123456789 The quick brown fox.";
+    for (const Blurred& c : std::vector<Blurred>{
+             {"10 x 10", {"71", "123456", {"--vers=1"}}, 4, 0.55},
+             {"26 x 26", {"71", "Hello, World 42 and more", {"--vers=9"}}, 4, 0.55},
+             {"32 x 32, four regions", {"71", "Hello, World 42 and more", {"--vers=10"}}, 3, 0.5},
+             {"8 x 32", {"71", "Hello", {"--vers=26"}}, 4, 0.5},
+             {"16 x 48", {"71", "Hello, World 42 and more", {"--vers=30"}}, 6, 0.5},
+             {"64 x 64, sixteen regions", {"71", kLongText, {"--vers=16"}}, 4, 0.5},
+         }) {
+        const BlurredZone zone(c);
+        // A wrong size from failed attempts must not hide the true one.
+        for (const auto& hint : {std::array{-1, -1}, std::array{20, 20}}) {
+            OVRef<matrixcore::Result> result;
+            RunDeblurDataMatrix(result, zone.grey.get(), zone.rect, float(c.modulePixels), false, hint.data(), nullptr,
+                                nullptr);
+            EXPECT_EQ(TextOf(result), c.symbol.data) << c.name << ", hint " << hint[0];
+        }
+    }
+}
+
 TEST(DeblurEntries, RefuseZonesThatHoldNoCode) {
     const OVMatrix grey(100, 100, OVMatrix::k8U, 200);
     OVRef<matrixcore::Result> result;
@@ -99,6 +133,9 @@ TEST(DeblurEntries, RefuseZonesThatHoldNoCode) {
             RunDeblurQRCode(result, &grey, rect, moduleSize, false, nullptr, nullptr, false);
             EXPECT_FALSE(result);
             RunDeblurMicroQRCode(result, &grey, rect, moduleSize, nullptr, nullptr);
+            EXPECT_FALSE(result);
+            const int noHint[2] = {-1, -1};
+            RunDeblurDataMatrix(result, &grey, rect, moduleSize, true, noHint, nullptr, nullptr);
             EXPECT_FALSE(result);
         }
     }

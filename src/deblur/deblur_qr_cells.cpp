@@ -9,18 +9,6 @@ namespace {
 
 enum FinderCorner { kTopRight, kTopLeft, kBottomLeft, kBottomRight };
 
-// The ends of a cell's side in the block image, on the axis across it.
-struct SideEnds {
-    SideEnds(const OVQuadPoints& corners, size_t axis, bool isHighSide) {
-        constexpr int kCorners[2][2][2] = {{{0, 1}, {2, 3}}, {{0, 3}, {1, 2}}};  // clockwise from the top left
-        const int* ends = kCorners[axis][isHighSide];
-        const int coordinate = axis == 0 ? 1 : 0;
-        first = corners[size_t(ends[0])][coordinate];
-        second = corners[size_t(ends[1])][coordinate];
-    }
-    int first, second;
-};
-
 }  // namespace
 
 QRCellFitter::QRCellFitter(const Setup& setup, const FinderCorners& finders, bool measuresCells)
@@ -86,8 +74,7 @@ int QRCellFitter::ToExpectedSide(const CellFit& fit, size_t axis, bool isHighSid
         if (remembered > 0) return remembered;
         return MathUtils::round(isHighSide ? float(fit.high[axis]) - half : float(fit.low[axis]) + half);
     }
-    const SideEnds ends(mSetup.grid.CellAt(fit.row, fit.column).corners, axis, isHighSide);
-    return MathUtils::round(float(ends.first + ends.second) * 0.5f);
+    return GetSideEnds(fit, axis, isHighSide).Middle();
 }
 
 void QRCellFitter::FitSides(CellFit& fit, size_t axis, const std::vector<ProfilePosition>& candidates) {
@@ -104,8 +91,7 @@ void QRCellFitter::FitLowSide(CellFit& fit, size_t axis, const std::vector<Profi
     if (found == candidates.end()) return;
 
     const int expected = ToExpectedSide(fit, axis, false), module = MathUtils::round(0.7f * mSetup.moduleSizes[axis]);
-    const SideEnds ends(mSetup.grid.CellAt(fit.row, fit.column).corners, axis, false);
-    const int innermost = std::min(ends.first, ends.second);
+    const int innermost = GetSideEnds(fit, axis, false).Least();
     int side = found->position;
     if (side >= expected + (isBorder ? mHalfModuleUp : module)) {
         side = !isBorder ? expected + mHalfModuleUp : mFirstLine[axis] > 0 ? expected : expected - mHalfModuleUp;
@@ -124,8 +110,7 @@ void QRCellFitter::FitHighSide(CellFit& fit, size_t axis, const std::vector<Prof
     if (found == candidates.rend()) return;
 
     const int expected = ToExpectedSide(fit, axis, true), module = MathUtils::round(0.7f * mSetup.moduleSizes[axis]);
-    const SideEnds ends(mSetup.grid.CellAt(fit.row, fit.column).corners, axis, true);
-    const int outermost = std::max(ends.first, ends.second);
+    const int outermost = GetSideEnds(fit, axis, true).Most();
     const int strictness = axis == 0 ? 0 : 1;  // a right side at the very limit is replaced, a bottom side isn't
     int side = found->position;
     if (side < expected - (isBorder ? mHalfModuleUp : module) + strictness) {

@@ -40,6 +40,7 @@ void FillModuleFunctionTable(ModuleFunctionTable& table) {
     table.DirectScanGetDataMatrixOrientation = DirectScanGetDataMatrixOrientation;
     table.RunDeblurQRCode = RunDeblurQRCode;
     table.RunDeblurMicroQRCode = RunDeblurMicroQRCode;
+    table.RunDeblurDataMatrix = RunDeblurDataMatrix;
 }
 
 }  // namespace orvane::lvx

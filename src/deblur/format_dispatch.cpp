@@ -237,6 +237,30 @@ void OneD_Debluring::RepairCharacters() {
     if (hasChanged) isEan ? LockEanCharacters() : LockDecodableCharacters(m_targetFormat);
 }
 
+namespace {
+
+// Codes of two widths may have wide elements of two modules. The decoders know them by three, and no code of many
+// widths does without counts above two.
+bool WidenTwos(std::vector<ModuleCountEntry>& entries, std::vector<CandidateGroup>& groups) {
+    constexpr double kLeastShareOfTwos = 0.25;
+    std::vector<int*> counts;
+    for (ModuleCountEntry& entry : entries) {
+        if (entry.groupIndex < 0) counts.push_back(&entry.moduleCount);
+    }
+    for (CandidateGroup& group : groups) {
+        for (int c = 0; c < group.candidateCount; ++c) {
+            for (int& count : group.candidates[c].moduleCounts) counts.push_back(&count);
+        }
+    }
+    const auto twos = std::count_if(counts.begin(), counts.end(), [](const int* count) { return *count == 2; });
+    const bool hasOthers = std::any_of(counts.begin(), counts.end(), [](const int* count) { return *count > 2; });
+    if (hasOthers || twos <= kLeastShareOfTwos * counts.size()) return false;
+    for (int* count : counts) *count = *count == 2 ? 3 : *count;
+    return true;
+}
+
+}  // namespace
+
 int OneD_Debluring::DeblurOnedByFormat(LVX_CodeArea* codeArea, uint32_t* outTwoWidth,
                                        std::vector<ModuleCountEntry>* outEntries,
                                        std::vector<CandidateGroup>* outGroups,
@@ -273,6 +297,7 @@ int OneD_Debluring::DeblurOnedByFormat(LVX_CodeArea* codeArea, uint32_t* outTwoW
     if (!m_twoWidthMode && m_formatMethod != 0 && m_direction != 0) PromoteFlatTwoModuleBars();
 
     BuildCandidateGroups(*outEntries, *outGroups);
+    if (m_targetFormat == 0 && !m_twoWidthMode) m_twoWidthMode = WidenTwos(*outEntries, *outGroups);
     *outTwoWidth = m_twoWidthMode;
     const double module = widths.module / std::max(m_scaleFactor, 1);
     *outModuleSize = MathUtils::round(static_cast<float>(module));

@@ -57,8 +57,10 @@ OVRef<AztecSamplerResult> AztecSampler::FitModuleGrid(const LVX_CodeArea& codeAr
     Corners modeMessage;
     if (!FitFromOutline(codeArea.aztec.corners, modeMessage) || !ReadModeMessage(modeMessage, true)) return {};
     AztecGridFit fit(*image_, SquareOfRadius(float(nbCenterLayers)), modeMessage);
-    if (!fit.Fit(nbCenterLayers, GetHalfSide())) return {};
-    return FinishResult(fit.ToImage(SquareOfRadius(float(GetHalfSide()) + 0.5f)), modeMessage);
+    const bool isFitted = fit.Fit(nbCenterLayers, GetHalfSide());
+    return FinishResult(
+        isFitted ? fit.ToImage(SquareOfRadius(float(GetHalfSide()) + 0.5f)) : GetMatrixCornerPoints(modeMessage),
+        modeMessage);
 }
 
 OVRef<AztecSamplerResult> AztecSampler::FinishResult(Corners symbol, const Corners& modeMessage) const {
@@ -100,9 +102,10 @@ bool AztecSampler::ReadModeMessage(Corners& corners, bool isFitted) {
     return mirrored;
 }
 
-// What passes for a rune is read again: it may be a compact symbol whose message was sampled askew.
+// What passes for a rune is read again: it may be a compact symbol whose message was sampled askew. So is a message
+// that took every correction there is: one in 200 spoilt ones passes for another symbol's.
 bool AztecSampler::TryReading(Corners& corners, bool isFitted) {
-    const bool isRead = ExtractParameters(corners) && (nbLayers > 0 || isFitted);
+    const bool isRead = ExtractParameters(corners) && (isFitted || (nbLayers > 0 && isMessageSure));
     return (isRead || RetryWithRefinedCorners(corners)) && (nbLayers > 0 || StandsAlone(corners));
 }
 
@@ -135,7 +138,10 @@ bool AztecSampler::ExtractParameters(const Corners& corners) {
         }
     }
 
-    if (CorrectAztecModeMessage(message, compact)) {
+    int corrected = 0;
+    if (CorrectAztecModeMessage(message, compact, &corrected)) {
+        const int mostCorrected = compact ? 2 : 3;
+        isMessageSure = corrected < mostCorrected;
         const int layerBits = compact ? 2 : 5, codewordBits = compact ? 6 : 11;
         nbLayers = ReadBits(*message, 0, layerBits) + 1;
         nbDataBlocks = ReadBits(*message, layerBits, codewordBits) + 1;
@@ -150,18 +156,19 @@ bool AztecSampler::ExtractParameters(const Corners& corners) {
     }
     // Two wrong words could still be corrected, but then one in 200 spoilt messages would pass for a rune.
     constexpr int kMostCorrected = 1;
-    int corrected = 0;
     if (!CorrectAztecModeMessage(rune, compact, &corrected) || corrected > kMostCorrected) return false;
     nbLayers = 0;
     nbDataBlocks = ReadBits(*rune, 0, 8);
     return true;
 }
 
-// Only one side has dark modules at both ends.
+// Only one side has dark modules at both ends. The modules next to them tell a mirrored symbol, whose message may pass
+// for another one when it is read backwards.
 bool AztecSampler::FindOrientation(const OVRef<BitArray> (&sides)[4]) {
     for (shift = 0; shift < 4; ++shift) {
         const BitArray& side = *sides[shift];
-        if (side.get(0) && side.get(int(side.size) - 1)) return true;
+        const int last = int(side.size) - 1;
+        if (side.get(0) && side.get(last)) return side.get(1) || !side.get(last - 1);
     }
     return false;
 }

@@ -65,6 +65,7 @@ private:
     float moduleSize = 0;    // along the mode message
     float codeAreaModuleSize = 0;
     bool mirrored = false;
+    bool isMessageSure = false;  // more words could have been corrected
     int imageWidth, imageHeight;
     int shift = 0;  // side of the bull's-eye that has the full orientation mark
 };

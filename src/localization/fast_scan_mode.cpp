@@ -102,7 +102,7 @@ private:
     }
 
     void MarkDecodedBarcodes(FastScanLocator& locator) const {
-        for (OVQuadPoints corners : GetDecodedBarcodes(mZones, *mGrey)) {
+        for (OVQuadPoints corners : GetShownBarcodes(mZones, *mGrey, ORT_DECODED_BARCODE)) {
             if (mIsTurned) {
                 for (OVPoint_<int>& p : corners) p = {p.y, mGrey->GetCols() - 1 - p.x};
             }

@@ -89,14 +89,14 @@ OVRef<LocalizedBarcodeObject> MakeLocatedObject(const DP_CandidateBarcodeZones& 
         decoder.grayscaleTransformationMode, decoder.regionObject->GetRegionImageInfo(), nullptr, nullptr);
 }
 
-std::vector<OVQuadPoints> GetDecodedBarcodes(const DP_CandidateBarcodeZones& zones, const OVMatrix& image) {
+std::vector<OVQuadPoints> GetShownBarcodes(const DP_CandidateBarcodeZones& zones, const OVMatrix& image, int kind) {
     std::vector<OVQuadPoints> found;
     const OVRef<SourceImagePhaseCache> cache = zones.decoderRecord ? GetPhaseCache(*zones.decoderRecord) : nullptr;
     if (!cache) return found;
     const OVRef<OVRegionImageInfo> region = zones.decoderRecord->regionObject->GetRegionImageInfo();
     const OVRef<OVMatrix> transform = zones.GetTransformMatFromSection();
     std::vector<OVRef<OVRegionObject>> barcodes;
-    GetRegionObjects(cache->GetRegionObjectManager(), ORT_DECODED_BARCODE, barcodes, nullptr, nullptr, nullptr);
+    GetRegionObjects(cache->GetRegionObjectManager(), kind, barcodes, nullptr, nullptr, nullptr);
     for (const OVRef<OVRegionObject>& barcode : barcodes) {
         const OVQuadPoints corners =
             OVTransform::CalOperatePts(GetQuadIn(region.get(), *barcode).GetVertices(), transform.get());

@@ -42,8 +42,9 @@ void PublishRegion(const LVX_CodeAreaDecoder& decoder, const OVRef<OVRegionObjec
 // region to that image. Only with a decoder record.
 OVRef<LocalizedBarcodeObject> MakeLocatedObject(const DP_CandidateBarcodeZones& zones, const LVX_CodeArea& area,
                                                 const OVRef<OVMatrix>& image, const OVRef<OVMatrix>& transform);
-// The barcodes that were read on this page so far, where they lie within an image of the step.
-std::vector<OVQuadPoints> GetDecodedBarcodes(const DP_CandidateBarcodeZones& zones, const OVMatrix& image);
+// The barcodes that were located (ORT_LOCALIZED) or read (ORT_DECODED_BARCODE) on this page so far, where they lie
+// within an image of the step.
+std::vector<OVQuadPoints> GetShownBarcodes(const DP_CandidateBarcodeZones& zones, const OVMatrix& image, int kind);
 // Has a zone decoded at once, if anything decodes here.
 void DecodeLocatedZoneAtOnce(DP_CandidateBarcodeZones& zones, const OVRef<LocalizedBarcodeObject>& object,
                              OVRef<SectionResultUnitBase>* unit);

@@ -58,7 +58,8 @@ public:
     }
 
     void Run() {
-        for (const OVQuadPoints& barcode : GetDecodedBarcodes(mZones, *mBinary)) mBands.push_back(BandAround(barcode));
+        for (const OVQuadPoints& barcode : GetShownBarcodes(mZones, *mBinary, ORT_DECODED_BARCODE))
+            mBands.push_back(BandAround(barcode));
         const ScanRowPlan rows = PlanScanRows(mBinary->GetRows(), mSetting.scanStride);
         Outcome outcome = Outcome::kGoOn;
         if (mSetting.scanDirection != kColumnsOnly) outcome = ScanRows(rows.rows);

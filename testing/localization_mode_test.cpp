@@ -18,7 +18,7 @@ TEST(LocalizationMode, FindsItsCodesAlone) {
     std::mt19937 random(TestSeed(2));
     for (const Case& c : std::vector<Case>{
              {"LM_CONNECTED_BLOCKS", {code128, ean, pdf417, qr, dataMatrix, mail, postnet}},
-             {"LM_SCAN_DIRECTLY", {code128, ean, qr}},
+             {"LM_SCAN_DIRECTLY", {code128, ean, qr, mail}},
              {"LM_LINES", {code128, ean, pdf417, qr, dataMatrix, mail, postnet}},
              {"LM_STATISTICS_POSTAL_CODE", {mail, postnet}},
          }) {

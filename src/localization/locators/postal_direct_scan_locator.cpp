@@ -42,9 +42,9 @@ struct LVXPostCodeDirectScanLocator::BarTrain {
 
 OV_BinaryImageProbeLine LVXPostCodeDirectScanLocator::Probe(const Segment& line) const {
     OV_BinaryImageProbeLine::ParameterObject settings(image->GetBinaryImage().get(), line);
-    settings.s2 = 1;
-    settings.s6 = kInk;
-    settings.s7 = settings.s10 = true;
+    settings.specks = 1;
+    settings.firstColour = kInk;
+    settings.completesFirstRun = settings.completesLastRun = true;
     return {settings, 0};
 }
 

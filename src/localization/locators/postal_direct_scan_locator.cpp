@@ -247,7 +247,6 @@ bool LVXPostCodeDirectScanLocator::FindSideOfBars(const Segment& centre, const B
 
 bool LVXPostCodeDirectScanLocator::Locate(int row, int firstX, int lastX) {
     constexpr int kFewestRuns = 7, kFewestBars = 20, kMostBars = 80, kFewestBarsOfCode = 30;
-    constexpr int kTwoState = 0, kFourState = 2;
     const Segment scan({firstX, row}, {lastX, row});
     const OV_BinaryImageProbeLine line = Probe(scan);
     const OV_BinaryImageProbeLine::SegmentVec& runs = line.GetSegmentInfoVector();
@@ -292,7 +291,7 @@ bool LVXPostCodeDirectScanLocator::Locate(int row, int firstX, int lastX) {
         zone.postalPoints.push_back(sides[side].GetEndPoint());
     }
     if (!isFound[0] && !isFound[1]) return false;
-    zone.postalState = isFound[0] && isFound[1] ? kFourState : kTwoState;
+    zone.postalState = isFound[0] && isFound[1] ? MSK_FOUR_STATE : MSK_TWO_STATE;
     const Segment& upper = isFound[1] ? sides[1] : train.extent;
     const Segment& lower = isFound[0] ? sides[0] : train.extent;
     zone.SetVertices(

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
-#include <numeric>
 
 #include "localization/run_profile_helpers.h"
 #include "main/lvx_barcodezoneformatdetection/format_feature_bounds.h"
@@ -59,27 +58,17 @@ OVQuadPoints ReachBottomOfZone(const LVX_CodeArea& zone, const OVQuadPoints& cod
     return reached.GetVertices();
 }
 
-// What a line through the component shows: where it begins and ends, and how much of the line lies beyond.
-struct ComponentSpan {
-    OV_LineSegmentEnhanced line;
-    int before = 0, behind = 0;  // pixels
-};
-
-ComponentSpan MeasureComponent(const OVMatrix& image, const OV_LineSegmentEnhanced& line, int module) {
+// The part of a line that runs through the component.
+OV_LineSegmentEnhanced FindComponentOn(const OVMatrix& image, const OV_LineSegmentEnhanced& line, int module) {
     constexpr size_t kLeastRuns = 21;
     constexpr int kInk = 255, kGapModules = 20;
-    ComponentSpan span{line};
     std::vector<SegmentInfo> runs = GetRunsAlong(image, line, kInk);
-    if (runs.size() < kLeastRuns) return span;
+    if (runs.size() < kLeastRuns) return line;
     // Behind a wide gap another print begins.
-    const auto gap = std::find_if(runs.begin() + 2, runs.end(),
-                                  [=](const SegmentInfo& run) { return run.length > kGapModules * module; });
-    span.behind = std::accumulate(gap, runs.end(), 0, [](int sum, const SegmentInfo& run) { return sum + run.length; });
-    runs.erase(gap, runs.end());
-    if (runs.back().colour == 0) span.behind += runs.back().length;
-    span.line = GetInkSpan(runs);
-    span.before = line.GetPixelLength() - span.line.GetPixelLength() - span.behind;
-    return span;
+    runs.erase(std::find_if(runs.begin() + 2, runs.end(),
+                            [=](const SegmentInfo& run) { return run.length > kGapModules * module; }),
+               runs.end());
+    return GetInkSpan(runs);
 }
 
 float GetHeight(const OV_Quad& quad) {
@@ -99,15 +88,12 @@ void EnlargeZoneAboveLinear(LVX_CodeArea& zone, const OVQuadPoints& code, int mo
         module >= 1 ? kModulesAbove * module : static_cast<int>(0.1f * zone.GetEdges()[3].GetRealLength());
     enlarged.TranslateEdge(0, QED_OUTWARD, std::max(distance, kLeastDistance));
 
-    const ComponentSpan span = MeasureComponent(image, enlarged.GetEdges()[0], std::max(module, 1));
-    enlarged.GetEdges()[0] = FindBorderNear(image, enlarged, 0, span.line, module / 2);
+    const OV_LineSegmentEnhanced line = FindComponentOn(image, enlarged.GetEdges()[0], std::max(module, 1));
+    enlarged.GetEdges()[0] = FindBorderNear(image, enlarged, 0, line, module / 2);
     enlarged.InitQuad();
     if (GetHeight(zone) >= GetHeight(enlarged)) return;
     zone.SetVertices(enlarged.GetVertices());
     zone.SetAngle(enlarged.GetOrientationAngle(360));
-    zone.TranslateEdge(1, QED_OUTWARD, span.behind);
-    zone.TranslateEdge(3, QED_OUTWARD, span.before);
-    zone.InitQuad();
 }
 
 namespace {

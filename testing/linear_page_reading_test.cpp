@@ -422,6 +422,7 @@ TEST(LinearPageReading, WhatThePictureLeavesOfACodeIsNoShorterCode) {
             const bool isStartHidden = random() % 2 == 0;
             const cv::Rect rest(isStartHidden ? hidden : 0, 0, width - hidden, picture.image.rows);
             for (const ReadCode& code : reader.Read(picture.image(rest).clone())) {
+                if (code.format != kind.format) continue;  // any few bars are a pharmacode or a patch code
                 ADD_FAILURE() << kind.name << " '" << data << "' " << rest << " read as '" << code.text << "'";
             }
         }

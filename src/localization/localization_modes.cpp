@@ -5,6 +5,7 @@
 #include "localization/connected_blocks_mode.h"
 #include "localization/fast_scan_mode.h"
 #include "localization/lines_mode.h"
+#include "localization/patch_code_mode.h"
 #include "localization/postal_statistics_mode.h"
 #include "localization/scan_directly_mode.h"
 #include "localization/statistics_mode.h"
@@ -19,6 +20,7 @@ const LocalizationModeEntry& FindLocalizationMode(int mode) {
         {LM_ONED_FAST_SCAN, LocalizeByOneDFastScan, ZoneInput::kEnhancedGray},
         {LM_SCAN_DIRECTLY, LocalizeByScanDirectly, ZoneInput::kBinaryImage},
         {LM_STATISTICS, LocateByStatistics, ZoneInput::kTextRemoved},
+        {LM_PATCHCODE, LocalizePatchCode, ZoneInput::kBinaryImage},
         {LM_STATISTICS_POSTAL_CODE, ReadPostalCodeByStatistic, ZoneInput::kLineSegments},
     };
     static const LocalizationModeEntry findsNothing;

@@ -1,11 +1,14 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <climits>
 #include <string>
 #include <vector>
 
 #include "oned/multi_state_entry.h"
 #include "oned/oned_decoder.h"
+#include "oned/patch_code_decoder.h"
+#include "oned/pharmacode_decoder.h"
 #include "settings/format_specification.h"
 #include "testing/fuzz_run.h"
 #include "testing/linear_codes.h"
@@ -127,6 +130,32 @@ TEST(SlowLinearFuzz, DisturbedPostalCodesDoNoHarm) {
                 ASSERT_EQ(result->resultPoints.size(), 4u);
             }
         }
+    }
+}
+
+TEST(SlowLinearFuzz, DisturbedPharmacodesAndPatchCodesDoNoHarm) {
+    testing::FuzzRun run(6);
+    const testing::DrawnSymbol pharmacode = testing::DrawSymbol({"51", "117480", {}}, 30);
+    while (run.HasTime()) {
+        testing::Look look;
+        look.modulePixels = 1 + run.random() % 4;
+        look.marginModules = run.random() % 12;
+        testing::LinearZone zone(testing::MakePicture(pharmacode, look, run.random));
+        Disturb(*zone.binary, run.random);
+        zone.area.moduleSize = static_cast<float>(run.random() % 6) - 1;
+        DecodeHints hints;
+        hints.formats = BF_PHARMACODE_ONE_TRACK;
+        const OVRef<matrixcore::Result> code = DecodeOneTrackPharmacode(zone.area, zone.binary, hints);
+        if (code) {
+            ASSERT_EQ(code->resultPoints.size(), 4u);
+        }
+
+        PatchCodeSearchingMarginSetting margins;
+        margins.measuredByPercentage = run.random() % 2;
+        for (int* margin : {&margins.left, &margins.right, &margins.top, &margins.bottom}) {
+            *margin = run.random() % 3 == 0 ? INT_MAX : static_cast<int>(run.random() % 100);
+        }
+        LVXPatchCodeDecoder(zone.binary, &margins).Decode();
     }
 }
 

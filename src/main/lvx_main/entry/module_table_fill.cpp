@@ -48,6 +48,7 @@ void FillModuleFunctionTable(ModuleFunctionTable& table) {
     table.RunDeblurQRCode = RunDeblurQRCode;
     table.RunDeblurMicroQRCode = RunDeblurMicroQRCode;
     table.RunDeblurDataMatrix = RunDeblurDataMatrix;
+    table.RunDeblurAztecCode = RunDeblurAztecCode;
 }
 
 }  // namespace orvane::lvx

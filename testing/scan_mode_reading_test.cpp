@@ -122,6 +122,21 @@ TEST(ScanModes, LookOnlyInTheDirectionAskedFor) {
     }
 }
 
+// The blocks of a bull's-eye or finder pattern fall apart where something crosses them; single rows still show it.
+TEST(ScanDirectlyMode, ReadsCodesWithAScratchedPattern) {
+    PageReader reader(1);
+    std::mt19937 random(TestSeed(9));
+    Look look;
+    look.marginModules = 20;
+    SymbolPicture aztec = MakePicture(DrawSymbol({"92", "scratched rings", {"--secure=3"}}), look, random);
+    const cv::Point centre = (aztec.corners[0] + aztec.corners[2]) / 2;
+    for (int ink : {look.light, look.dark}) {
+        cv::Mat scratched = aztec.image.clone();
+        cv::rectangle(scratched, cv::Rect(centre.x - 20, centre.y - 8, 40, 6), cv::Scalar(ink), cv::FILLED);
+        EXPECT_EQ(TextsOf(reader.Read(scratched)), std::vector<std::string>{"scratched rings"}) << ink;
+    }
+}
+
 // So narrow that its columns are fewer than the bands a page is divided into.
 TEST(ScanDirectlyMode, ReadsAnUprightCodeInANarrowPicture) {
     PageReader reader(MakeSettingsForMode("LM_SCAN_DIRECTLY"));

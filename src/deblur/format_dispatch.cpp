@@ -299,8 +299,7 @@ int OneD_Debluring::DeblurOnedByFormat(LVX_CodeArea* codeArea, uint32_t* outTwoW
     BuildCandidateGroups(*outEntries, *outGroups);
     if (m_targetFormat == 0 && !m_twoWidthMode) m_twoWidthMode = WidenTwos(*outEntries, *outGroups);
     *outTwoWidth = m_twoWidthMode;
-    const double module = widths.module / std::max(m_scaleFactor, 1);
-    *outModuleSize = MathUtils::round(static_cast<float>(module));
+    *outModuleSize = MathUtils::round(static_cast<float>(widths.module / m_curScale));
     for (int i = 0; i <= LastElement(); ++i) {
         const OneDDeblurElement& element = m_elements[i];
         outElements->push_back({element.chosenModuleCount, element.altModuleCount, static_cast<float>(element.startPos),

@@ -97,6 +97,27 @@ TEST(DeblurOnedByFormat, CountsTheModulesOfBlurredCodes) {
     }
 }
 
+// The last character that is seen isn't a stop character because one belongs there.
+TEST(DeblurOnedByFormat, CutCode39GetsNoEnd) {
+    constexpr int kPixels = 4, kElementsOfCharacter = 10;
+    std::mt19937 random(3);
+    const auto symbol = testing::DrawSymbol({"8", "CODE39", {}}, 20);
+    const auto picture = testing::MakePicture(symbol, {.modulePixels = kPixels, .blurModules = 0.5}, random);
+    std::vector<int> modules = DrawnModules(symbol.modules, false);
+    int shown = static_cast<int>(picture.corners[0].x);
+    for (size_t i = 0; i + kElementsOfCharacter < modules.size(); ++i) shown += modules[i] * kPixels;
+    cv::Mat band = picture.image.rowRange(picture.image.rows / 2 - 4, picture.image.rows / 2 + 4).clone();
+    band.colRange(shown, band.cols).setTo(235);
+    OneD_Debluring engine(testing::ToMatrix(band));
+    engine.EstimateElements(false);
+    engine.EstimateElements(true);
+    const Deblurred out = Deblur(engine, 3, BF_CODE_39);
+    ASSERT_EQ(out.result, 0);
+    modules = DrawnModules(symbol.modules, true);
+    modules.resize(modules.size() - kElementsOfCharacter);
+    EXPECT_TRUE(Offers(out, modules));
+}
+
 TEST(DeblurOnedByFormat, AnswersNothingForWhatIsNoCode) {
     auto image = MakeOVRefOfObject<OVMatrix>(8, 200, OVMatrix::k8U);
     for (int row = 0; row < 8; ++row) std::fill_n(image->ptr(row), 200, uint8_t(200));

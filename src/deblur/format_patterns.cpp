@@ -50,6 +50,8 @@ void OneD_Debluring::ApplyCode128Ends() {
 // Writes the fixed patterns at the ends of the code into elements that come near them.
 void OneD_Debluring::ApplyStartStopPatterns() {
     constexpr int kMismatchLimit = 5;
+    // Other characters of Code 39 differ in two elements or more; taken for its end, they would cut the text short.
+    constexpr int kCode39MismatchLimit = 2;
     const int count = static_cast<int>(m_elements.size());
     const auto contradicts = [](const OneDDeblurElement& element, int expected) {
         return element.baseModuleCount != expected && element.chosenModuleCount != expected &&
@@ -67,8 +69,8 @@ void OneD_Debluring::ApplyStartStopPatterns() {
     } else if (m_formatMethod != 0 && m_targetFormat == BF_CODE_39 && count >= 20) {
         const int direction = m_direction != 0 ? m_direction : DetectCode39Direction();
         const int ends = direction < 0 ? 1 : 0;
-        ForcePattern(m_elements, 0, kCode39Ends[ends], kMismatchLimit, contradicts);
-        ForcePattern(m_elements, count - 10, kCode39Ends[ends], kMismatchLimit, contradicts);
+        ForcePattern(m_elements, 0, kCode39Ends[ends], kCode39MismatchLimit, contradicts);
+        ForcePattern(m_elements, count - 10, kCode39Ends[ends], kCode39MismatchLimit, contradicts);
     } else if (m_estimateMode == 5 && m_targetFormat == kEan13Formats && count >= 7) {
         for (int index : {0, 1, 2, count - 4, count - 3, count - 2}) {
             m_elements[index].baseModuleCount = m_elements[index].chosenModuleCount = 1;

@@ -9,6 +9,7 @@
 
 #include "matrix/datamatrix/dm_bit_matrix_parser.h"
 #include "testing/module_matrix.h"
+#include "testing/old_datamatrix.h"
 #include "testing/page_reader.h"
 #include "testing/symbol_picture.h"
 
@@ -108,6 +109,21 @@ TEST(MatrixReading, Pdf417OfEveryCompactionAndShape) {
         random);
 }
 
+TEST(MatrixReading, MicroPdf417OfEveryWidth) {
+    std::mt19937 random(TestSeed(6));
+    const std::string digits(40, '7'), text = "Text; of 3 tables";
+    ExpectContents(
+        {
+            {"one column", {"84", text, {"--cols=1"}}, text},
+            {"two columns", {"84", text, {"--cols=2"}}, text},
+            {"three columns", {"84", text, {"--cols=3"}}, text},
+            {"four columns", {"84", text + text, {"--cols=4"}}, text + text},
+            {"digits", {"84", digits, {"--cols=2"}}, digits},
+            {"bytes", {"84", kEscapedUmlauts, {"--esc", "--binary", "--cols=2"}}, kUmlauts},
+        },
+        random);
+}
+
 // The sizes that lie far from a square are read on demand.
 void ExpectDataMatrixSizes(const std::vector<int>& versions) {
     std::mt19937 random(TestSeed(6));
@@ -124,6 +140,24 @@ void ExpectDataMatrixSizes(const std::vector<int>& versions) {
 }
 
 TEST(MatrixReading, LongDataMatrixCodes) { ExpectDataMatrixSizes({30, 31, 34, 36, 37, 38, 48}); }
+
+TEST(MatrixReading, DataMatrixOfTheOldLevels) {
+    std::mt19937 random(TestSeed(6));
+    PageReader reader(MakeSettings("EnableDataMatrixECC000-140", 1));
+    for (const uint32_t level : {1, 2, 3, 4, 5}) {
+        const std::string text = LettersOf(8, random);
+        const auto bits = OldDataMatrixEncoder(level, text).Draw();
+        DrawnSymbol symbol{cv::Mat(int(bits->height), int(bits->width), CV_8U, cv::Scalar(255)), {}};
+        for (int y = 0; y < symbol.modules.rows; ++y) {
+            for (int x = 0; x < symbol.modules.cols; ++x) {
+                if (bits->get(x, y)) symbol.modules.at<uint8_t>(y, x) = 0;
+            }
+        }
+        const Look look{.modulePixels = 5, .degrees = PickAngle(random), .noiseSigma = 2};
+        EXPECT_EQ(ReadOnly(reader, MakePicture(symbol, look, random).image), text)
+            << "level " << level << " at " << look.degrees;
+    }
+}
 
 // At these angles light modules at the ends round the short sides off.
 TEST(MatrixReading, ShortSidesOfTheNarrowestDataMatrix) {

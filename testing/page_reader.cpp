@@ -51,6 +51,22 @@ std::string MakeUsualSettings(int threads, int timeLimitMs) {
     return settings.toStyledString();
 }
 
+std::string MakeSettingsOfOneMode(const char* localizationMode, const char* deblurMode) {
+    Json::Value settings;
+    std::istringstream(MakeUsualSettings(1)) >> settings;
+    for (Json::Value& section : settings["BarcodeReaderTaskSettingOptions"][0]["SectionArray"]) {
+        if (section["Section"] == "BarcodeLocalization") {
+            section["StageArray"][0]["LocalizationModes"][0]["Mode"] = localizationMode;
+            section["StageArray"][0]["LocalizationModes"].resize(1);
+        } else if (section["Section"] == "BarcodeDecoding" && deblurMode) {
+            Json::Value& stage = section["StageArray"][0];
+            stage["Stage"] = "DecodeBarcodes";
+            stage["DeblurModes"][0]["Mode"] = deblurMode;
+        }
+    }
+    return settings.toStyledString();
+}
+
 PageReader::PageReader(const std::string& settings) : mSession(kExports) {
     std::string message;
     const int code = mSession.Open(settings, "", message);

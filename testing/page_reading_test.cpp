@@ -134,23 +134,6 @@ TEST(PageReading, QRCodesWithDotsLikeAlignmentPatterns) {
     }
 }
 
-// With one localization mode, and one deblur mode or the built-in ones.
-std::string MakeSettingsOfOneMode(const char* localizationMode, const char* deblurMode = nullptr) {
-    Json::Value settings;
-    std::istringstream(MakeUsualSettings(1)) >> settings;
-    for (Json::Value& section : settings["BarcodeReaderTaskSettingOptions"][0]["SectionArray"]) {
-        if (section["Section"] == "BarcodeLocalization") {
-            section["StageArray"][0]["LocalizationModes"][0]["Mode"] = localizationMode;
-            section["StageArray"][0]["LocalizationModes"].resize(1);
-        } else if (section["Section"] == "BarcodeDecoding" && deblurMode) {
-            Json::Value& stage = section["StageArray"][0];
-            stage["Stage"] = "DecodeBarcodes";
-            stage["DeblurModes"][0]["Mode"] = deblurMode;
-        }
-    }
-    return settings.toStyledString();
-}
-
 // The statistics only find dark regions; the search for borders has to turn them into zones.
 TEST(PageReading, StatisticsAloneFindQRCodes) {
     std::mt19937 random(TestSeed(1));

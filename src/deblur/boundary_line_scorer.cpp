@@ -21,53 +21,64 @@ BoundaryLineScorer::BoundaryLineScorer(const OVMatrix& image, const BoundaryAxes
       mAcrossFrom(acrossFrom),
       mThreshold(threshold),
       mContrast(contrast) {
-    mSamples.resize(size_t(mSampleCount) * size_t(std::max(acrossTo - acrossFrom + 1, 0)));
-    Sample* sample = mSamples.data();
-    for (int across = acrossFrom; across <= acrossTo; ++across) {
-        for (int i = 0; i < mSampleCount; ++i) *sample++ = Measure(image, axes, alongFrom + i * mStep, across, width);
+    mSums.resize(size_t(mSampleCount + 1) * size_t(std::max(acrossTo - acrossFrom + 1, 0)));
+    Sums* row = mSums.data();
+    for (int across = acrossFrom; across <= acrossTo; ++across, row += mSampleCount + 1) {
+        for (int i = 0; i < mSampleCount; ++i) {
+            row[i + 1] = row[i];
+            AddSample(row[i + 1], image, axes, alongFrom + i * mStep, across, width);
+        }
     }
 }
 
-BoundaryLineScorer::Sample BoundaryLineScorer::Measure(const OVMatrix& image, const BoundaryAxes& axes, int along,
-                                                       int across, int width) const {
-    const auto levelAt = [&](int place, int& level) {
+void BoundaryLineScorer::AddSample(Sums& sums, const OVMatrix& image, const BoundaryAxes& axes, int along, int across,
+                                   int width) const {
+    const auto addLevelAt = [&](int place, int& level) {
         const OVPoint_<int> point = axes.PointAt(along, place);
         if (!image.isValidPoint(point)) return false;
         level += image.ptr(point.y)[point.x];
         return true;
     };
-    Sample sample;
     int before = 0, after = 0;
-    const bool hasBefore = levelAt(across - 1, before), hasAfter = levelAt(across + 1, after);
-    if (hasBefore) sample.isBeforeLight = before > mThreshold;
-    if (hasAfter) sample.isAfterLight = after > mThreshold;
-    if (!hasBefore || !hasAfter) return sample;
+    const bool hasBefore = addLevelAt(across - 1, before), hasAfter = addLevelAt(across + 1, after);
+    sums.lightBefore += !hasBefore || before > mThreshold;
+    sums.lightAfter += !hasAfter || after > mThreshold;
+    if (!hasBefore || !hasAfter) return;
     for (int k = 2; mContrast == Contrast::kSummed && k <= width; ++k) {
-        levelAt(across - k, before);
-        levelAt(across + k, after);
+        addLevelAt(across - k, before);
+        addLevelAt(across + k, after);
     }
-    sample.contrast = int16_t(after - before);
-    return sample;
+    sums.contrast += after - before;
+}
+
+BoundaryLineScorer::Sums BoundaryLineScorer::SumBetween(int across, int from, int to) const {
+    if (from >= to) return {};
+    const Sums* row = mSums.data() + size_t(across - mAcrossFrom) * size_t(mSampleCount + 1);
+    const Sums &first = row[from], &last = row[to];
+    return {last.contrast - first.contrast, last.lightBefore - first.lightBefore, last.lightAfter - first.lightAfter};
 }
 
 int64_t BoundaryLineScorer::Score(int acrossAtFrom, int acrossAtTo, bool lightAtLargerCoordinate,
                                   bool isLenient) const {
     if (mSampleCount == 0) return std::numeric_limits<int>::min();
+    const int rise = std::abs(acrossAtTo - acrossAtFrom), direction = acrossAtTo < acrossAtFrom ? -1 : 1;
+    const int middle = (mLength + 2 * mStep - 1) / (2 * mStep);  // first sample of the second half
     int64_t contrast = 0;
     int darkSideLight[2] = {}, lightSideLight[2] = {};  // samples of each half that are light on that side
-    const int rise = acrossAtTo - acrossAtFrom, direction = rise < 0 ? -1 : 1;
-    int64_t error = 0;
-    const Sample* sample = mSamples.data() + size_t(acrossAtFrom - mAcrossFrom) * size_t(mSampleCount);
-    for (int i = 0; i < mSampleCount; ++i, ++sample) {
-        contrast += sample->contrast;
-        const int half = 2 * i * mStep < mLength ? 0 : 1;
-        darkSideLight[half] += lightAtLargerCoordinate ? sample->isBeforeLight : sample->isAfterLight;
-        lightSideLight[half] += lightAtLargerCoordinate ? sample->isAfterLight : sample->isBeforeLight;
-        error += 2LL * mStep * std::abs(rise);
-        if (error >= mLength && i + 1 < mSampleCount) {
-            sample += direction * mSampleCount;
-            error -= 2LL * mLength;
+    // The line stays on one across value for a stretch, then goes on to the next.
+    for (int k = 0, from = 0; k <= rise && from < mSampleCount; ++k) {
+        const int64_t stretchEnd =
+            k == rise ? mSampleCount : (int64_t{mLength} * (2 * k + 1) + 2 * mStep * rise - 1) / (2 * mStep * rise);
+        const int to = int(std::min<int64_t>(stretchEnd, mSampleCount));
+        const int across = acrossAtFrom + k * direction;
+        for (int half = 0; half < 2; ++half) {
+            const Sums sums = half == 0 ? SumBetween(across, from, std::min(to, middle))
+                                        : SumBetween(across, std::max(from, middle), to);
+            contrast += sums.contrast;
+            darkSideLight[half] += lightAtLargerCoordinate ? sums.lightBefore : sums.lightAfter;
+            lightSideLight[half] += lightAtLargerCoordinate ? sums.lightAfter : sums.lightBefore;
         }
+        from = to;
     }
     constexpr int kUnsureDivisor = 5;  // a line that doesn't part dark from light all along counts less
     if (mContrast == Contrast::kSummed) return contrast / kUnsureDivisor;

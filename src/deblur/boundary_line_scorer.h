@@ -37,11 +37,13 @@ public:
     int64_t Score(int acrossAtFrom, int acrossAtTo, bool lightAtLargerCoordinate, bool isLenient) const;
 
 private:
-    struct Sample {
-        int16_t contrast = 0;
-        bool isBeforeLight = true, isAfterLight = true;  // outside the image counts as light
+    // Of all samples of a row up to a place, so that a stretch of a line costs two look-ups.
+    struct Sums {
+        int contrast = 0;
+        int lightBefore = 0, lightAfter = 0;  // samples; outside the image counts as light
     };
-    Sample Measure(const OVMatrix& image, const BoundaryAxes& axes, int along, int across, int width) const;
+    void AddSample(Sums& sums, const OVMatrix& image, const BoundaryAxes& axes, int along, int across, int width) const;
+    Sums SumBetween(int across, int from, int to) const;
 
     int mLength;
     int mStep;
@@ -49,7 +51,7 @@ private:
     int mAcrossFrom;
     int mThreshold;
     Contrast mContrast;
-    std::vector<Sample> mSamples;  // a row for each across value
+    std::vector<Sums> mSums;  // a row for each across value, one entry longer than the samples
 };
 
 }  // namespace orvane::lvx

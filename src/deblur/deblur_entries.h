@@ -11,5 +11,13 @@ void RunDeblurQRCode(OVRef<matrixcore::Result>& out, const OVMatrix* greyImage, 
                      bool model1, DecodeHints* hints, OVContourImg* contourImage, bool gridOption);
 void RunDeblurMicroQRCode(OVRef<matrixcore::Result>& out, const OVMatrix* greyImage, const PixelRect& rect,
                           float moduleSize, DecodeHints* hints, OVContourImg* contourImage);
+// The size hint is columns, rows; -1 = none.
+void RunDeblurDataMatrix(OVRef<matrixcore::Result>& out, const OVMatrix* greyImage, const PixelRect& rect,
+                         float moduleSize, bool ecc000, const int sizeHint[2], DecodeHints* hints,
+                         OVContourImg* contourImage);
+
+// The outer corners of the bull's-eye, clockwise from the top left.
+void RunDeblurAztecCode(OVRef<matrixcore::Result>& out, const OVMatrix* greyImage, const PixelRect& rect,
+                        const OVQuadPoints& corners, bool fullRange, DecodeHints* hints, OVContourImg* contourImage);
 
 }  // namespace orvane::lvx

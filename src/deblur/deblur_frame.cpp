@@ -4,6 +4,8 @@
 #include <cmath>
 #include <cstdlib>
 
+#include "main/lvx_img_readbarcode/grid_sampler.h"
+#include "main/lvx_img_readbarcode/matrix_result.h"
 #include "pipeline/format_groups.h"
 #include "platform/base/mathutils.h"
 #include "platform/imaging/image_limits.h"
@@ -169,6 +171,23 @@ bool Deblur2DBase::WarpUpright(const OVQuadPoints& corners, ModuleSizes* moduleS
     }
     OnImageRectified(*transform);
     return true;
+}
+
+int Deblur2DBase::ScoreSampling(const LVXBarocdeModuleSampler& sampler, const OVRef<OVMatrix>& transform) const {
+    OVRef<matrixcore::BitMatrix> scored;
+    OVRef<OVMatrix> moduleGrey;
+    int confidence = 0;
+    SampleModuleGrid(sampler, scored, mWorkImage, moduleGrey, int(mBitMatrix->width), int(mBitMatrix->height),
+                     transform, &confidence, false, true, false, 0, 0, mBitMatrix, true);
+    return scored ? confidence : 0;
+}
+
+OVRef<matrixcore::Result> Deblur2DBase::MakeResult(const matrixcore::DecoderResult& decoded, uint64_t format) const {
+    std::vector<OVRef<matrixcore::ResultPoint>> corners(4);
+    for (auto& corner : corners) corner = MakeOVRefOfObject<matrixcore::ResultPoint>();
+    auto result = matrixcore::MakeMatrixResult(decoded, corners, format, 1, mInitialWidth, mInitialHeight, 0);
+    result->setModuleMatrix(mBitMatrix);
+    return result;
 }
 
 }  // namespace orvane::lvx

@@ -2,7 +2,9 @@
 
 #include "deblur/deblur_types.h"
 #include "main/lvx_img_readbarcode/bit_matrix.h"
+#include "main/lvx_img_readbarcode/decoder_result.h"
 #include "main/lvx_img_readbarcode/result.h"
+#include "matrix/module_sampler.h"
 #include "pipeline/decode_hints.h"
 
 namespace orvane::lvx {
@@ -40,6 +42,11 @@ protected:
     void UseSourceImage();  // as it is, without a copy
     // Decoders change the matrix they read.
     static OVRef<matrixcore::BitMatrix> CopyOf(const matrixcore::BitMatrix& bits);
+
+    // How well the sampled modules agree with the image, 0 to 100; the transform leads from them to it.
+    int ScoreSampling(const LVXBarocdeModuleSampler& sampler, const OVRef<OVMatrix>& transform) const;
+    // A result without places: it gets the corners of its zone.
+    OVRef<matrixcore::Result> MakeResult(const matrixcore::DecoderResult& decoded, uint64_t format) const;
 
     const OVMatrix& mSourceImage;
     DecodeHints* mHints;

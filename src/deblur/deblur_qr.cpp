@@ -24,6 +24,10 @@ bool DeblurQRCode::Run() {
     mModuleInfo.emplace(*mWorkImage, mLines, false);
     if (IsTimeUp()) return false;
     if ((mPartitionModes & PM_WHOLE_BARCODE) && !ReadModuleInfo()) return false;
+    if ((mPartitionModes & PM_ALIGNMENT_PARTITION) && !mResult && !mIsModel1) {
+        ReadVersionInformation();
+        DecodeByAlignmentPartition();
+    }
     return true;
 }
 

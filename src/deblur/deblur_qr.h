@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "deblur/alignment_grid.h"
 #include "deblur/deblur_qr_base.h"
 
 namespace orvane::lvx {
@@ -19,8 +20,15 @@ private:
     ModuleGreyLevels MarkAndMeasure(ImageModuleInfo& info) const override;
     void DecodeSampledMatrix() override;
 
+    void ReadVersionInformation();
+    void DecodeByAlignmentPartition();
+    void LocateAlignmentPatterns(AlignmentGrid& grid) const;
+    bool SampleCellsDirectly(const AlignmentGrid& grid);
+    void ReadByGridBlocks(const AlignmentGrid& grid, bool measuresCells);
+
     bool mIsModel1;
     bool mKeepsOuterLines;
+    int mVersionIndex = -1;                 // version - 2
     std::array<FinderPattern, 3> mFinders;  // top left, top right, bottom left
 };
 

@@ -5,8 +5,6 @@
 #include <cstdlib>
 
 #include "deblur/module_grid_lines.h"
-#include "main/lvx_img_readbarcode/grid_sampler.h"
-#include "main/lvx_img_readbarcode/matrix_result.h"
 #include "pipeline/format_groups.h"
 #include "platform/base/mathutils.h"
 
@@ -128,23 +126,6 @@ bool DeblurQRBase::SampleModulesToBitMatrix() {
     if (IsTimeUp()) return false;
     mBitMatrix = mModuleInfo->MakeBitMatrix();
     return mBitMatrix.get() != nullptr;
-}
-
-int DeblurQRBase::ScoreSampling(const LVXBarocdeModuleSampler& sampler, const OVRef<OVMatrix>& transform) const {
-    OVRef<matrixcore::BitMatrix> scored;
-    OVRef<OVMatrix> moduleGrey;
-    int confidence = 0;
-    SampleModuleGrid(sampler, scored, mWorkImage, moduleGrey, int(mBitMatrix->width), int(mBitMatrix->height),
-                     transform, &confidence, false, true, false, 0, 0, mBitMatrix, true);
-    return scored ? confidence : 0;
-}
-
-OVRef<matrixcore::Result> DeblurQRBase::MakeResult(const matrixcore::DecoderResult& decoded, uint64_t format) const {
-    std::vector<OVRef<matrixcore::ResultPoint>> corners(4);
-    for (auto& corner : corners) corner = MakeOVRefOfObject<matrixcore::ResultPoint>();
-    auto result = matrixcore::MakeMatrixResult(decoded, corners, format, 1, mInitialWidth, mInitialHeight, 0);
-    result->setModuleMatrix(mBitMatrix);
-    return result;
 }
 
 OVRef<matrixcore::ResultPoint> DeblurQRBase::GetModuleCentre(int row, int column) const {

@@ -6,8 +6,6 @@
 #include "deblur/image_module_info.h"
 #include "deblur/line_shade.h"
 #include "deblur/region_of_interest.h"
-#include "main/lvx_img_readbarcode/decoder_result.h"
-#include "matrix/module_sampler.h"
 
 namespace orvane::lvx {
 
@@ -39,10 +37,6 @@ protected:
     virtual ModuleGreyLevels MarkAndMeasure(ImageModuleInfo& info) const = 0;
     virtual void DecodeSampledMatrix() = 0;
 
-    // How well the sampled modules agree with the image, 0 to 100; the sampler's transform leads from them to it.
-    int ScoreSampling(const LVXBarocdeModuleSampler& sampler, const OVRef<OVMatrix>& transform) const;
-    // A result without places: it gets the corners of its zone.
-    OVRef<matrixcore::Result> MakeResult(const matrixcore::DecoderResult& decoded, uint64_t format) const;
     OVRef<matrixcore::ResultPoint> GetModuleCentre(int row, int column) const;
 
     const float mGivenModuleSize;  // in the source image

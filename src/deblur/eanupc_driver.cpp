@@ -213,7 +213,7 @@ bool ReadEanUpcHypothesis(OneD_Debluring& engine, EanUpcHypothesis& hypothesis, 
         entries.push_back({element.chosenModuleCount, -1});
         elements.push_back({element.chosenModuleCount, 0, float(element.startPos), float(element.endPos)});
     }
-    moduleSize = MathUtils::round(float(engine.m_elements[0].moduleWidthAt / std::max(1, engine.m_scaleFactor)));
+    moduleSize = MathUtils::round(float(engine.m_elements[0].moduleWidthAt / engine.m_curScale));
     engine.m_elements.emplace_back().startPos = engine.m_elements.back().endPos;
     return true;
 }

@@ -18,6 +18,13 @@ int MeanOf(const std::vector<uint8_t>& values, size_t from, size_t to) {
 }
 int MeanOf(const std::vector<uint8_t>& values) { return MeanOf(values, 0, values.size()); }
 
+void SortByCounting(std::vector<uint8_t>& values) {
+    size_t counts[256] = {};
+    for (const uint8_t value : values) ++counts[value];
+    auto next = values.begin();
+    for (int value = 0; value < 256; ++value) next = std::fill_n(next, counts[value], uint8_t(value));
+}
+
 // Narrows a stretch of more than 5 pixels to its middle half: neighbours bleed into the rest.
 void KeepMiddle(int& from, int& to) {
     from = MathUtils::round(float(to + 3 * from) * 0.25f);
@@ -45,7 +52,7 @@ struct CellWindow {  // ends exclusive
 };
 
 ModuleGreyLevels LevelsOf(std::vector<uint8_t> dark, int light) {
-    std::sort(dark.begin(), dark.end());
+    SortByCounting(dark);
     const size_t count = dark.size(), twoThirds = 2 * count / 3;
     ModuleGreyLevels levels;
     levels.light = light;
@@ -296,7 +303,7 @@ ModuleGreyLevels ImageModuleInfo::MeasureDataMatrixGreyLevels(const ModuleCounts
     }
     std::vector<uint8_t> all;
     for (const Module& module : mModules) all.push_back(module.grey);
-    std::sort(all.begin(), all.end());
+    SortByCounting(all);
     return LevelsOf(std::move(dark), MeanOf(all, 2 * all.size() / 3, all.size()));
 }
 

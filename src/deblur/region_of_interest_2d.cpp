@@ -236,7 +236,7 @@ public:
         bool isRising = false;
         for (int length = 2; length < mLength - 1 && emptyCount < 2; ++length) {
             const int before = mCounts[size_t(length - 1)], count = mCounts[size_t(length)];
-            if (count == 0) ++emptyCount;
+            if (count == 0 && peakCount > 0) ++emptyCount;
             isRising = count > before || (count == before && isRising);
             if (!isRising || count <= mCounts[size_t(length + 1)]) continue;
             sum += length;

@@ -6,7 +6,6 @@
 #include "decode/module_function_table.h"
 #include "decode/multi_format_reader.h"
 #include "main/lvx_img_readbarcode/matrix_result.h"
-#include "matrix/aztec/aztec_sampler.h"
 #include "platform/base/mathutils.h"
 #include "platform/base/ovquad.h"
 #include "settings/barcode_format.h"
@@ -88,25 +87,27 @@ void AztecReader::decode(OVRef<Result>& out, OVRef<OVMatrix> binaryImage, OVRef<
     out.Reset();
     if (!binaryImage || binaryImage->empty()) return;
     const auto sampler = MakeOVRefOfObject<AztecSampler>(binaryImage, grayImage, hints);
-    OVRef<AztecSamplerResult> symbol = sampler->RunAztecSampler(*codeArea);
-    if (!symbol) return;
-    if (symbol->nbLayers < 1) {
-        out = ReadRune(*symbol, codeArea->GetAngle());
-        return;
-    }
+    out = ReadSymbol(sampler, sampler->RunAztecSampler(*codeArea), moduleSamples);
+    if (!out && !IsTimeUp(decodeContext)) out = ReadSymbol(sampler, sampler->FitModuleGrid(*codeArea), moduleSamples);
+}
+
+OVRef<Result> AztecReader::ReadSymbol(const OVRef<AztecSampler>& sampler, OVRef<AztecSamplerResult> symbol,
+                                      OVRef<OVMatrix>& moduleSamples) const {
+    if (!symbol) return {};
+    if (symbol->nbLayers < 1) return ReadRune(*symbol, codeArea->GetAngle());
 
     int levelScore = 100;
-    if (!SampleAztecGrid(sampler, symbol, moduleSamples) || IsTimeUp(decodeContext)) return;
+    if (!SampleAztecGrid(sampler, symbol, moduleSamples) || IsTimeUp(decodeContext)) return {};
     OVRef<DecoderResult> decoded = DecodeSampled(symbol, levelScore);
     if (!decoded && !symbol->compact) {
         const bool byReferenceGrid = (partitionMask & PM_ALIGNMENT_PARTITION) != 0;
-        if (!SampleAgain(sampler, symbol, byReferenceGrid, moduleSamples) || IsTimeUp(decodeContext)) return;
+        if (!SampleAgain(sampler, symbol, byReferenceGrid, moduleSamples) || IsTimeUp(decodeContext)) return {};
         decoded = DecodeSampled(symbol, levelScore);
     }
-    if (!decoded) return;
+    if (!decoded) return {};
     const int score = matrixcore::ScoreDecodedCodewords(*decoded, symbol->GetConfidence());
     const int confidence = matrixcore::CombineLevelAndCodewordScore(levelScore, score);
-    out = MakeResult(*decoded, *symbol, symbol->GetCornerPoints(), confidence, codeArea->GetAngle());
+    return MakeResult(*decoded, *symbol, symbol->GetCornerPoints(), confidence, codeArea->GetAngle());
 }
 
 }  // namespace orvane::lvx

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "decode/reader.h"
+#include "matrix/aztec/aztec_sampler.h"
 
 namespace orvane::lvx {
 
@@ -8,6 +9,10 @@ class AztecReader : public Reader {
 public:
     void decode(OVRef<matrixcore::Result>& out, OVRef<OVMatrix> binaryImage, OVRef<OVMatrix> grayImage,
                 OVRef<OVMatrix>& moduleSamples) override;
+
+private:
+    OVRef<matrixcore::Result> ReadSymbol(const OVRef<AztecSampler>& sampler, OVRef<AztecSamplerResult> symbol,
+                                         OVRef<OVMatrix>& moduleSamples) const;
 };
 
 }  // namespace orvane::lvx

@@ -201,7 +201,6 @@ const FormatDecodeStat* BinUnits::FindEvidence(uint64_t format) const {
 bool BinUnits::HasEvidence(uint64_t format) const {
     constexpr double kLeastShareOfBest = 0.3;
     const FormatDecodeStat* judged = FindEvidence(format);
-    if (judged && judged->isTooLong) return false;
     if (wantsOneCommonFormat) return judged && BetterConfidence(*judged) >= 0;
     int best = 0, own = 0;
     for (const FormatDecodeStat& record : records) {

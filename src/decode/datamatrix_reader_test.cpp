@@ -145,6 +145,13 @@ TEST(DataMatrixReader, TellsTheSizeOfASymbolThatDoesNotDecode) {
     EXPECT_EQ(reading.result->dataMatrixDecodeInfo->rows, 18);
 }
 
+TEST(DataMatrixReader, GuessesNoSizeWhereThereIsNoSymbol) {
+    std::mt19937 random(TestSeed(3));
+    Drawn drawn = Draw(5, "0123456789", {.modulePixels = 6}, random);
+    drawn.picture.image.setTo(235);
+    EXPECT_EQ(Read(drawn, 0, random).text, "nothing");
+}
+
 TEST(SlowDataMatrixReader, Rates) {
     std::mt19937 random(TestSeed(18));
     for (const double pixels : {2.0, 3.0, 5.0}) {

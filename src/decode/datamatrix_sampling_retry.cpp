@@ -61,6 +61,7 @@ bool DataMatrixReader::SampleAlongTracedLines(const DMSampler& sampler, Reading&
     if (!modules) return false;
     sampled.SetBitMatrix(modules);
     reading.decoded = DecodeModules(sampled);
+    if (IsStopped()) reading.decoded.Reset();
     return bool(reading.decoded);
 }
 

@@ -69,6 +69,8 @@ int Score(int unit, const std::vector<int>& measured, const std::vector<int>& ex
     return ScoreWidthPattern(unit, measured.data(), static_cast<int>(measured.size()), expected.data(), kErrorBudget);
 }
 
+constexpr uint64_t kTwoWidthFormats = BF_CODE_39 | BF_CODE_39_EXTENDED | BF_CODABAR | BF_ITF | BF_INDUSTRIAL_25;
+
 class Rescoring {
 public:
     Rescoring(const std::vector<OneDDeblurElement>& elements, const matrixcore::Result& result, int first, int last)
@@ -84,6 +86,7 @@ public:
 
 private:
     bool CollectSteps();
+    void TakePrintedRatio();
     int ScoreGuard(int firstStep, int count) const;
     int ScoreCharacter(int character) const;
     int ScoreBarCharacter(int firstStep, int firstElement) const;
@@ -94,7 +97,7 @@ private:
 
     const std::vector<OneDDeblurElement>& elements;
     const matrixcore::Result& result;
-    const std::vector<int>& widths;
+    std::vector<int> widths;
     const uint64_t format;
     const CharacterLayout layout;
     const int first, last;
@@ -115,6 +118,23 @@ bool Rescoring::CollectSteps() {
         steps.expected.push_back((widths[i] + widths[i + 1]) * 5);
     }
     return true;
+}
+
+// Wide elements are printed two to three times as wide as narrow ones; the decoders say three.
+void Rescoring::TakePrintedRatio() {
+    double sums[2] = {0, 0};  // steps between two narrow elements, and between a narrow and a wide one
+    int counts[2] = {0, 0};
+    for (size_t i = 0; i + 1 < widths.size(); ++i) {
+        const int wides = (widths[i] > 1) + (widths[i + 1] > 1);
+        if (wides > 1) continue;
+        sums[wides] += steps.measured[i];
+        ++counts[wides];
+    }
+    if (counts[0] == 0 || counts[1] == 0 || sums[0] <= 0) return;
+    const double ratio = 2 * (sums[1] / counts[1]) / (sums[0] / counts[0]) - 1;
+    if (ratio >= 2.5) return;
+    for (int& width : widths) width = std::min(width, 2);
+    for (size_t i = 0; i + 1 < widths.size(); ++i) steps.expected[i] = (widths[i] + widths[i + 1]) * 5;
 }
 
 int Rescoring::ScoreGuard(int firstStep, int count) const {
@@ -242,6 +262,7 @@ int Rescoring::Combine(const std::vector<int>& scores) const {
 
 int Rescoring::Run() {
     if (!CollectSteps()) return std::min(result.confidence, kCodeThatFits);
+    if (format & kTwoWidthFormats) TakePrintedRatio();
     const int stepCount = static_cast<int>(steps.measured.size());
     std::vector<int> scores = {ScoreGuard(0, layout.startElements - 1)};
     for (int i = 1; i <= characters; ++i) scores.push_back(ScoreCharacter(i));

@@ -44,6 +44,15 @@ TEST(DeblurRescoring, DisplacedElementsLowerTheConfidence) {
     }
 }
 
+// The decoders call every wide element three modules wide.
+TEST(DeblurRescoring, WideElementsMayBeTwoModulesWide) {
+    for (uint64_t format : {BF_CODE_39, BF_CODABAR, BF_ITF}) {
+        Measured measured(format);
+        for (int& width : measured.result.moduleWidths) width = width > 1 ? 3 : 1;
+        EXPECT_GE(measured.Score(), 85) << format;
+    }
+}
+
 TEST(DeblurRescoring, AResultReadBackwardsScoresAlike) {
     Measured measured(BF_CODE_39);
     const int clean = measured.Score();

@@ -78,6 +78,7 @@ public:
 private:
     void ChooseScale();
     bool LiesInImage() const;
+    int MeasureReach(const OVMatrix& drawn, int border) const;
     bool DrawUpright();
 
     bool ReadStackedRows();
@@ -111,9 +112,10 @@ private:
     ResultRef result;
 };
 
-// Towards modules of 4 to 8 pixels.
+// Towards modules of 4 to 8 pixels. Blur swallows narrow bars, and the zone's module is then measured up to twice as
+// large as it is.
 void LinearDeblurring::ChooseScale() {
-    constexpr float kSmallest = 4, kLargest = 8;
+    constexpr float kSmallest = 4, kLargest = 16;
     if (isEanUpcOnly) return;
     const OVQuadPoints& v = area.GetVertices();
     if (area.moduleSize > kLargest) {
@@ -136,19 +138,46 @@ bool LinearDeblurring::LiesInImage() const {
     });
 }
 
+// How far the code reaches out of its zone, in pixels: blur makes the first and last narrow bars too faint for the
+// binary image in which it was found. 0 when paper can't be told from bars there.
+int LinearDeblurring::MeasureReach(const OVMatrix& drawn, int border) const {
+    constexpr double kPaperShare = 0.1;  // of the contrast
+    constexpr int kQuietModules = 4;     // no space of a code is as wide
+    const int rows = drawn.GetRows(), columns = drawn.GetCols();
+    const auto profile = OV_ImageProcess::GetImgGrayProjection(drawn, 0, columns - 1, rows / 4, 3 * rows / 4, true);
+    const double* values = profile->data();
+    if (columns != static_cast<int>(profile->size()) || columns <= 2 * border) return 0;
+    const auto [paper, ink] = std::minmax_element(values, values + columns);
+    const double limit = *paper + kPaperShare * (*ink - *paper);
+    const int quiet = std::max(2, static_cast<int>(kQuietModules * area.moduleSize * scale));
+    int reach = 0;
+    for (int step : {-1, 1}) {
+        int x = step < 0 ? border : columns - 1 - border, clear = 0, distance = 0;
+        for (; x >= 0 && x < columns && clear < quiet; x += step, ++distance) {
+            clear = values[x] > limit ? 0 : clear + 1;
+        }
+        if (clear == quiet) reach = std::max(reach, distance - quiet);
+    }
+    return reach;
+}
+
 bool LinearDeblurring::DrawUpright() {
-    constexpr int kModulesBeside = 2;
+    constexpr int kModulesBeside = 2, kModulesSearched = 10;
     const OVQuadPoints& v = area.GetVertices();
     const int width = static_cast<int>((v[0].DistanceTo(v[1]) + v[2].DistanceTo(v[3])) / 2 * scale);
     uprightHeight = static_cast<float>((v[1].DistanceTo(v[2]) + v[3].DistanceTo(v[0])) / 2 * scale);
-    upright = MakeOVRefOfObject<OVMatrix>();
-    const int border = static_cast<int>(kModulesBeside * area.moduleSize * scale);
-    if (!OV_ImageProcess::BarcodeImgNormalized(*unit.grayImage, v, *upright, width, static_cast<int>(uprightHeight),
+    OVMatrix drawn;
+    const double module = area.moduleSize * scale;
+    const int border = static_cast<int>(kModulesSearched * module);
+    if (!OV_ImageProcess::BarcodeImgNormalized(*unit.grayImage, v, drawn, width, static_cast<int>(uprightHeight),
                                                &uprightToSource, nullptr, border, 0))
         return false;
-    band = upright;
-    bandRect = {0, 0, upright->GetCols(), upright->GetRows()};
-    return uprightToSource.Invert();
+    const int beside = static_cast<int>(kModulesBeside * module) + MeasureReach(drawn, border);
+    const int spare = std::max(border - beside, 0);
+    bandRect = {0, 0, drawn.GetCols() - 2 * spare, drawn.GetRows()};
+    band = upright = MakeOVRefOfObject<OVMatrix>(drawn, OVRect_<int>(spare, 0, bandRect.width, bandRect.height));
+    OVTransform::AddShiftToOperateMat(uprightToSource, spare, 0);
+    return !upright->empty() && uprightToSource.Invert();
 }
 
 // The middle of a printed row.

@@ -68,6 +68,21 @@ TEST(LinearDeblurUnit, BlurredCodesAreReadWithTheirCorners) {
     }
 }
 
+// Blur hides the first and last narrow bars from the binary image that the zone is found in.
+TEST(LinearDeblurUnit, CodesReachOutOfTheirZones) {
+    for (uint64_t format : {BF_CODE_93, BF_ITF, BF_EAN_13}) {
+        const testing::SymbolPicture picture = Draw(format, 4, 0.7, 0);
+        Zone zone(picture);
+        OVQuadPoints vertices = zone.located.area.GetVertices();
+        for (OVPoint_<int>& vertex : vertices) vertex.x += vertex.x < picture.image.cols / 2 ? 16 : -16;
+        zone.located.area.SetVertices(vertices);
+        const auto result = zone.Read(format);
+        ASSERT_TRUE(result) << format;
+        EXPECT_NE(result->text.find(testing::GetLinearCode(format).text), std::string::npos) << format;
+        EXPECT_NEAR(result->resultPoints[0]->getX(), picture.corners[0].x, 8) << format;
+    }
+}
+
 TEST(LinearDeblurUnit, TheUnitBesidePlainOnesTellsWhetherItFoundACode) {
     Zone found(Draw(BF_EAN_13, 4, 0.7, 0)), other(Draw(BF_CODE_128, 4, 0.7, 0));
     EXPECT_TRUE(found.Read(BF_EAN_13, DUT_EAN_UPC_DEBLUR));

@@ -111,7 +111,7 @@ bool JudgeOnedPossibleFormats(const PreparedMode& mode, UnitBuildingState& state
     if (!ScanFormats(mode, binary, formats, records)) return false;
     state.showsLinearCode =
         state.showsLinearCode || std::any_of(records.begin(), records.end(), [](const FormatDecodeStat& record) {
-            return !record.isTooLong && BetterConfidence(record) >= GetLeastEvidence(record.format);
+            return BetterConfidence(record) >= GetLeastEvidence(record.format);
         });
     SplitEanUpc(records);
     BlendWithEarlierRecords(earlier, records);

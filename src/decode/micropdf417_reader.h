@@ -1,5 +1,7 @@
 #pragma once
 
+#include <vector>
+
 #include "decode/reader.h"
 
 namespace orvane::lvx {
@@ -8,6 +10,9 @@ class MicroPDF417Reader : public Reader {
 public:
     void decode(OVRef<matrixcore::Result>& out, OVRef<OVMatrix> binaryImage, OVRef<OVMatrix> grayImage,
                 OVRef<OVMatrix>& moduleSamples) override;
+
+private:
+    std::vector<OVRef<matrixcore::Result>> DecodeAll(const OVRef<OVMatrix>& binaryImage) const;
 };
 
 }  // namespace orvane::lvx

@@ -18,13 +18,14 @@ using Corner = OVRef<ResultPoint>;
 
 constexpr int kModules = 17;
 
-// From the upside-down copy back to the picture. The points get objects of their own.
-PointSet TurnBack(const PointSet& points, const OVMatrix& image) {
+// From the upside-down copy back to the picture, where (right, bottom) is what its first pixel becomes. The points get
+// objects of their own.
+PointSet TurnBack(const PointSet& points, int right, int bottom) {
     PointSet turned(points.size());
     for (size_t i = 0; i < points.size(); ++i) {
         if (!points[i]) continue;
-        turned[i] = MakeOVRefOfObject<ResultPoint>(static_cast<float>(image.GetCols() - 1) - points[i]->getX(),
-                                                   static_cast<float>(image.GetRows() - 1) - points[i]->getY());
+        turned[i] = MakeOVRefOfObject<ResultPoint>(static_cast<float>(right) - points[i]->getX(),
+                                                   static_cast<float>(bottom) - points[i]->getY());
     }
     return turned;
 }
@@ -85,14 +86,15 @@ std::vector<Corner> MakeCorners(const DetectionResult& detection, const SymbolSi
     for (const auto& [x, y] : {std::pair{left, box.minY}, {right, box.minY}, {right, box.maxY}, {left, box.maxY}}) {
         corners.push_back(MakeOVRefOfObject<ResultPoint>(x, y));
     }
-    return turnedImage ? TurnBack(corners, *turnedImage) : corners;
+    return turnedImage ? TurnBack(corners, turnedImage->GetCols() - 1, turnedImage->GetRows() - 1) : corners;
 }
 
 // What was learnt of a symbol that didn't decode, for later attempts.
 OVRef<Result> MakeInformation(const OVRef<PDF417DecodeInfo>& info, const ScannedSymbol& symbol,
                               const OVMatrix* turnedImage) {
     constexpr int kReversedOrder[8] = {3, 2, 1, 0, 7, 6, 5, 4};
-    const PointSet points = turnedImage ? TurnBack(symbol.points, *turnedImage) : symbol.points;
+    const PointSet points =
+        turnedImage ? TurnBack(symbol.points, turnedImage->GetCols(), turnedImage->GetRows()) : symbol.points;
     for (int i = 0; i < 8; ++i) {
         const Corner& point = points[turnedImage ? kReversedOrder[i] : i];
         info->points[i] = point ? OVPoint_<int>(static_cast<int>(point->getX()), static_cast<int>(point->getY()))

@@ -63,8 +63,8 @@ private:
 
 ResultRef UnitRun::DecodePlain(OVRef<OVMatrix>& threadImage) {
     if (area.formats.HasAnyFormat(BFG_LINEAR | BFG_DATABAR)) {
-        if (unit.unitFormat != BF_PHARMACODE_ONE_TRACK) return DecodeBars();
-        return unit.binaryImage ? DecodeOneTrackPharmacode(&area, unit.binaryImage, unit.hints.formats) : nullptr;
+        return unit.unitFormat == BF_PHARMACODE_ONE_TRACK ? DecodeOneTrackPharmacode(area, unit.binaryImage, unit.hints)
+                                                          : DecodeBars();
     }
     if (area.formats.HasAnyFormat(BFG_POSTAL)) return DecodePostalBars();
     return DirectDecodeBinImg(unit.binaryImage, OVRef<OVMatrix>(GrayImageOf(unit)), threadImage, area, unit.hints);

@@ -4,6 +4,7 @@
 #include "localization/broken_bar_rows.h"
 #include "localization/joined_bars.h"
 #include "localization/locators/one_d_contour_locator.h"
+#include "localization/locators/postal_bar_grouping.h"
 #include "localization/locators/postal_contour_locator.h"
 #include "pipeline/localization_section_records.h"
 
@@ -73,7 +74,7 @@ private:
     }
 
     void LocatePostal(BarBlockGroup& group, bool keepsOnFailure) {
-        mPostal.Locate(mAreas, group, mEntries[0].index.get(), false, mUsed, keepsOnFailure);
+        mPostal.Locate(mAreas, group, mEntries[0].index, false, mUsed, keepsOnFailure);
     }
 
     OVContourImg& mContours;

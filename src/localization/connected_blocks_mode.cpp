@@ -15,7 +15,6 @@
 #include "localization/mode_helpers.h"
 #include "localization/statistics_mode.h"
 #include "matrix/aztec/aztec_sampler.h"
-#include "oned/fragment_selection.h"
 #include "pipeline/geometry_helpers.h"
 #include "platform/base/mathutils.h"
 #include "platform/base/ovlog.h"
@@ -111,9 +110,7 @@ private:
     }
     Areas LocateAztec() { return MakeAreas(mContours.aztecBlocks, &ConnectedBlocksSearch::FillAztecArea); }
 
-    // Tables look like stacked codes: without a decoder for them, these would be bounded for nothing.
     Areas LocateDataBar() {
-        if (!SelectFragmentDecoder(BF_GS1_DATABAR_OMNIDIRECTIONAL)) return {};
         mIndex->ClearSpatialIndex();
         mIndex->InsertBlocksToSpatialIndex(mContours.dataBarBlocks, kByCentre, nullptr);
         Areas found;
@@ -258,10 +255,7 @@ void LocateByConnectedBlocks(DP_CandidateBarcodeZones& zones) {
     const OVRef<OVMatrix> binary = GetZoneBinaryImage(zones);
     if (!zones.contourImage || !binary) return;
     EnsureZoneTransform(zones);
-    // Text looks like small MicroPDF417 codes: without a decoder for them that would be searched and read for nothing.
-    const bool hasMicroPdf417Decoder = LVXModuleLoader::Instance().Table().DecodeMicroPDF417 != nullptr;
-    zones.contourImage->formatMask =
-        hasMicroPdf417Decoder ? zones.formats : zones.formats & ~uint64_t{BF_MICRO_PDF417 | BF_GS1_COMPOSITE};
+    zones.contourImage->formatMask = zones.formats;
     zones.contourImage->ClassifyContours(zones.sizeSettings->minDataMatrixRatio);
     ConnectedBlocksSearch(zones, binary).Run();
 }

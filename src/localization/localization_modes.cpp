@@ -3,6 +3,11 @@
 #include <vector>
 
 #include "localization/connected_blocks_mode.h"
+#include "localization/fast_scan_mode.h"
+#include "localization/lines_mode.h"
+#include "localization/patch_code_mode.h"
+#include "localization/postal_statistics_mode.h"
+#include "localization/scan_directly_mode.h"
 #include "localization/statistics_mode.h"
 #include "settings/mode_values.h"
 
@@ -11,7 +16,12 @@ namespace orvane::lvx {
 const LocalizationModeEntry& FindLocalizationMode(int mode) {
     static const std::vector<LocalizationModeEntry> modes = {
         {LM_CONNECTED_BLOCKS, LocateByConnectedBlocks, ZoneInput::kContours},
+        {LM_LINES, LocalizeByLines, ZoneInput::kLineSegments},
+        {LM_ONED_FAST_SCAN, LocalizeByOneDFastScan, ZoneInput::kEnhancedGray},
+        {LM_SCAN_DIRECTLY, LocalizeByScanDirectly, ZoneInput::kBinaryImage},
         {LM_STATISTICS, LocateByStatistics, ZoneInput::kTextRemoved},
+        {LM_PATCHCODE, LocalizePatchCode, ZoneInput::kBinaryImage},
+        {LM_STATISTICS_POSTAL_CODE, ReadPostalCodeByStatistic, ZoneInput::kLineSegments},
     };
     static const LocalizationModeEntry findsNothing;
     for (const LocalizationModeEntry& entry : modes) {

@@ -8,6 +8,7 @@
 #include "localization/immediate_decoding.h"
 #include "pipeline/code_area_helpers.h"
 #include "pipeline/decoded_barcode.h"
+#include "pipeline/region_comparison.h"
 #include "platform/base/mathutils.h"
 #include "platform/imaging/ov_transform.h"
 #include "platform/imaging/sections/section_processor.h"
@@ -80,6 +81,32 @@ void PublishRegion(const LVX_CodeAreaDecoder& decoder, const OVRef<OVRegionObjec
     cache->GetRegionObjectManager().AddRegionObject(region, names.targetRoi, names.task, names.unit, -1);
 }
 
+OVRef<LocalizedBarcodeObject> MakeLocatedObject(const DP_CandidateBarcodeZones& zones, const LVX_CodeArea& area,
+                                                const OVRef<OVMatrix>& image, const OVRef<OVMatrix>& transform) {
+    LVX_CodeAreaDecoder& decoder = *zones.decoderRecord;
+    return MakeOVRefOfObject<LocalizedBarcodeObject>(
+        decoder.sourceImageObject, GetRemainingFormats(zones), area, image, transform, &decoder.imageSourceSets,
+        decoder.grayscaleTransformationMode, decoder.regionObject->GetRegionImageInfo(), nullptr, nullptr);
+}
+
+std::vector<OVQuadPoints> GetShownBarcodes(const DP_CandidateBarcodeZones& zones, const OVMatrix& image, int kind) {
+    std::vector<OVQuadPoints> found;
+    const OVRef<SourceImagePhaseCache> cache = zones.decoderRecord ? GetPhaseCache(*zones.decoderRecord) : nullptr;
+    if (!cache) return found;
+    const OVRef<OVRegionImageInfo> region = zones.decoderRecord->regionObject->GetRegionImageInfo();
+    const OVRef<OVMatrix> transform = zones.GetTransformMatFromSection();
+    std::vector<OVRef<OVRegionObject>> barcodes;
+    GetRegionObjects(cache->GetRegionObjectManager(), kind, barcodes, nullptr, nullptr, nullptr);
+    for (const OVRef<OVRegionObject>& barcode : barcodes) {
+        const OVQuadPoints corners =
+            OVTransform::CalOperatePts(GetQuadIn(region.get(), *barcode).GetVertices(), transform.get());
+        if (std::all_of(corners.begin(), corners.end(), [&](const auto& p) { return image.isValidPoint(p); })) {
+            found.push_back(corners);
+        }
+    }
+    return found;
+}
+
 void DecodeLocatedZoneAtOnce(DP_CandidateBarcodeZones& zones, const OVRef<LocalizedBarcodeObject>& object,
                              OVRef<SectionResultUnitBase>* unit) {
     if (!zones.decoderRecord || !zones.decoderRecord->nextSectionProcessor || !object) return;
@@ -90,14 +117,10 @@ void DecodeLocatedZoneAtOnce(DP_CandidateBarcodeZones& zones, const OVRef<Locali
 OVRef<SectionResultUnitBase> PublishLocatedArea(DP_CandidateBarcodeZones& zones, const OVRef<LVX_CodeArea>& area) {
     zones.GetEntityData(false)->push_back(area);
     if (!zones.decoderRecord) return {};
-    LVX_CodeAreaDecoder& decoder = *zones.decoderRecord;
-    const auto object = MakeOVRefOfObject<LocalizedBarcodeObject>(
-        decoder.sourceImageObject, GetRemainingFormats(zones), *area, area->sourceImage,
-        zones.GetTransformMatFromSection(), &decoder.imageSourceSets, decoder.grayscaleTransformationMode,
-        decoder.regionObject->GetRegionImageInfo(), nullptr, nullptr);
+    const auto object = MakeLocatedObject(zones, *area, area->sourceImage, zones.GetTransformMatFromSection());
     OVRef<SectionResultUnitBase> decoded;
     DecodeLocatedZoneAtOnce(zones, object, &decoded);
-    PublishRegion(decoder, object);
+    PublishRegion(*zones.decoderRecord, object);
     return decoded;
 }
 

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <string>
+#include <vector>
 
 #include "pipeline/localization_section_records.h"
 #include "pipeline/localized_barcode_object.h"
@@ -37,6 +38,13 @@ struct PublicationNames {
 PublicationNames GetPublicationNames(const LVX_CodeAreaDecoder& decoder);
 void PublishRegion(const LVX_CodeAreaDecoder& decoder, const OVRef<OVRegionObject>& region);
 
+// What the next section reads and later modes see of a zone in an image of the localization. The matrix leads from the
+// region to that image. Only with a decoder record.
+OVRef<LocalizedBarcodeObject> MakeLocatedObject(const DP_CandidateBarcodeZones& zones, const LVX_CodeArea& area,
+                                                const OVRef<OVMatrix>& image, const OVRef<OVMatrix>& transform);
+// The barcodes that were located (ORT_LOCALIZED) or read (ORT_DECODED_BARCODE) on this page so far, where they lie
+// within an image of the step.
+std::vector<OVQuadPoints> GetShownBarcodes(const DP_CandidateBarcodeZones& zones, const OVMatrix& image, int kind);
 // Has a zone decoded at once, if anything decodes here.
 void DecodeLocatedZoneAtOnce(DP_CandidateBarcodeZones& zones, const OVRef<LocalizedBarcodeObject>& object,
                              OVRef<SectionResultUnitBase>* unit);

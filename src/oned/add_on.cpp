@@ -163,10 +163,7 @@ void Merge(matrixcore::Result& result, const OVRef<matrixcore::Result>& addOn) {
     }
     SetTextWithAddOn(result, result.text + kAddOnSeparator + addOn->text);
     result.setWidth(result.getWidth() + kGapModules * result.getModuleSize() + addOn->getWidth());
-    // Six digits with an implied check digit are easily misread, and a sure add-on doesn't make them any surer.
-    const bool isWeaklyChecked = result.getBarcodeFormat() == BF_UPC_E;
-    result.setConfidence(isWeaklyChecked ? std::min(result.getConfidence(), addOn->getConfidence())
-                                         : addOn->getConfidence());
+    result.setConfidence(addOn->getConfidence());
 }
 
 }  // namespace

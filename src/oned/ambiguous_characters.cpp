@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <array>
 #include <cstdlib>
 #include <optional>
 
@@ -71,6 +72,8 @@ struct Reading {
     int score = 0, meanScore = 0;
     bool flag = false;
     uint64_t format = 0;  // a text may tell that the code is of another one
+    std::array<uint8_t, 2> checkCharacters{};
+    float confidenceFactor = 1;
 
     // Deblurred lines are certain of their widths, so the weakest character doesn't decide alone.
     int GetBalancedScore() const { return static_cast<int>(0.5f * score + 0.5f * meanScore); }
@@ -144,6 +147,8 @@ public:
                                                                         choices, reading.moduleCounts, reading.flag,
                                                                         reading.score, reading.meanScore);
         reading.format = mDecoder.mBarcodeFormat;
+        std::copy_n(mDecoder.mResultMarks, 2, reading.checkCharacters.begin());
+        reading.confidenceFactor = mDecoder.mConfidenceFactor;
         if (reading.format != mFormat) ChangeDecodedFormat(mDecoder, mFormat);
         return isRead && !(mProfile && mProfile->Contradicts(choices));
     }
@@ -213,6 +218,8 @@ bool LVXOnedDecoderBase::DecodeAmbiguousCharacters(Ambiguities& ambiguities, std
     }
     if (!isRead) return false;
     if (reading.format != mBarcodeFormat) ChangeDecodedFormat(*this, reading.format);
+    std::copy_n(reading.checkCharacters.begin(), 2, mResultMarks);  // the last text tried may have been another
+    mConfidenceFactor = reading.confidenceFactor;
     text = std::move(reading.text);
     rawText = std::move(reading.rawText);
     moduleCounts = std::move(reading.moduleCounts);

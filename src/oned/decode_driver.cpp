@@ -19,16 +19,6 @@ void ChooseRowFormat(LVXOnedDecoderBase& decoder) {
     }
 }
 
-// A Code 128 read from its wrong end may pass for another text, though never for a clear one. Such a result doesn't
-// keep the code from being read the right way round.
-bool IsSure(const LVXOnedDecoderBase& decoder, const matrixcore::Result& result) {
-    constexpr int kUsualLeastConfidence = 30, kClearConfidence = 70;
-    const LVX_BarcodeFormatSpecification* specification = decoder.GetFormatSpecification();
-    const int least = specification ? specification->GetMinResultConfidence() : kUsualLeastConfidence;
-    return result.getConfidence() >=
-           (decoder.mBarcodeFormat == BF_CODE_128 ? std::max(least, kClearConfidence) : least);
-}
-
 // The passes of one decoder, each stricter or looser than the one before.
 class DecodePasses {
 public:
@@ -37,7 +27,6 @@ public:
 
     OVRef<matrixcore::Result> Run(const unsigned directions[2]) {
         const int rounds = mMayLackEnds ? 2 : 1;
-        OVRef<matrixcore::Result> unsure;
         for (int round = 0; round < rounds; ++round) {
             mDecoder.mNoStartStop = round > 0;
             for (int i = 0; i < 2; ++i) {
@@ -46,17 +35,13 @@ public:
                 if (i == 1) RelaxThresholds(round);
                 const bool isReversed = directions[i] == 1;
                 const OVRef<matrixcore::Result> result = RunPass(isReversed);
-                if (result && ((mFormat & kWithAddOnSearch) || IsSure(mDecoder, *result))) return result;
-                if (result) {
-                    if (!unsure || unsure->getConfidence() < result->getConfidence()) unsure = result;
-                } else if (mFormat & BF_GS1_DATABAR) {
-                    mDecoder.AssembleSegments(isReversed);
-                }
+                if (result) return result;
+                if (mFormat & BF_GS1_DATABAR) mDecoder.AssembleSegments(isReversed);
                 mDecoder.mBarcodeFormat = mFormat;  // a text may have changed it
             }
             if (mFormat & kWithAddOnSearch) break;
         }
-        return unsure;
+        return {};
     }
 
     OVRef<matrixcore::Result> RunPass(bool isReversed) {

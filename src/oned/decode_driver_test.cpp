@@ -56,39 +56,27 @@ TEST(DecodeDriver, PassesGetLooser) {
     }
 }
 
-// Finds a text in either direction.
+// Finds an unsure text in either direction.
 class TwoWayReader : public LVXOnedDecoderBase {
 public:
     OVRef<matrixcore::Result> DecodePass(bool reverse, bool) override {
         auto result = MakeOVRefOfObject<matrixcore::Result>(
             reverse ? "reverse" : "forward", OVRef<OVArray<unsigned char>>(), OVRef<OVArray<unsigned char>>(),
             std::vector<OVRef<matrixcore::ResultPoint>>(), mBarcodeFormat, 0, 0, 0, 0);
-        result->setConfidence(confidences[reverse]);
+        result->setConfidence(20);
         return result;
     }
-    int confidences[2] = {};
 };
 
-TEST(DecodeDriver, TheClearerReadingOfACode128Wins) {
-    struct Case {
-        const char* name;
-        int forward, reverse;
-        const char* text;
-    };
-    for (const Case& c : std::vector<Case>{{"clear at once", 80, 100, "forward"},
-                                           {"clearer from the other end", 50, 100, "reverse"},
-                                           {"worse from the other end", 50, 40, "forward"}}) {
-        TwoWayReader decoder;
-        decoder.mBarcodeFormat = BF_CODE_128;
-        decoder.mBinaryImage = MakeOVRefOfObject<OVMatrix>(10, 10, OVMatrix::k8U);
-        decoder.mFragmentDecoder = SelectFragmentDecoder(BF_CODE_128);
-        decoder.confidences[0] = c.forward;
-        decoder.confidences[1] = c.reverse;
-        const unsigned bothWays[] = {0, 1};
-        const OVRef<matrixcore::Result> result = decoder.Decode(bothWays, 1);
-        ASSERT_TRUE(result) << c.name;
-        EXPECT_EQ(result->text, c.text) << c.name;
-    }
+TEST(DecodeDriver, TheFirstTextEndsThePasses) {
+    TwoWayReader decoder;
+    decoder.mBarcodeFormat = BF_CODE_128;
+    decoder.mBinaryImage = MakeOVRefOfObject<OVMatrix>(10, 10, OVMatrix::k8U);
+    decoder.mFragmentDecoder = SelectFragmentDecoder(BF_CODE_128);
+    const unsigned bothWays[] = {0, 1};
+    const OVRef<matrixcore::Result> result = decoder.Decode(bothWays, 1);
+    ASSERT_TRUE(result);
+    EXPECT_EQ(result->text, "forward");
 }
 
 TEST(DecodeDriver, ExtendedAndBase32TextsAreReadAsCode39) {

@@ -24,17 +24,6 @@ ElementPeriod PeriodOf(uint64_t format) {
         case BF_CODE_128:
         case BF_CODE_93:
             return {6, 0};
-        case BF_CODE_11:
-        case BF_MATRIX_25:
-            return {6, 2};
-        case BF_CODABAR:
-            return {8, 2};
-        case BF_MSI_CODE:
-            return {8, 4};
-        case BF_INDUSTRIAL_25:
-            return {10, 0};
-        case BF_ITF:
-            return {10, 4};
         default:
             return {0, 0};
     }
@@ -42,18 +31,7 @@ ElementPeriod PeriodOf(uint64_t format) {
 
 }  // namespace
 
-bool HasFixedStructure(uint64_t format) {
-    constexpr uint64_t kFormats = kEanUpcFormats | BF_CODE_39 | BF_CODE_39_EXTENDED | BF_CODE_128 | BF_CODE_93;
-    return (format & kFormats) && PeriodOf(format).period != 0;
-}
-
-bool HoldsNothingButCharacters(uint64_t format, const std::vector<SegmentInfo>& elements) {
-    const ElementPeriod structure = PeriodOf(format);
-    if (structure.period == 0 || elements.empty()) return false;
-    const int spaces = (elements.front().colour == 0) + (elements.back().colour == 0);
-    const int span = static_cast<int>(elements.size()) - spaces - 1;
-    return span > structure.period && (span + structure.offset) % structure.period == 0;
-}
+bool HasFixedStructure(uint64_t format) { return PeriodOf(format).period != 0; }
 
 bool HoldsWholeCharacters(const LVXOnedRowDecoder& row) {
     const ElementPeriod structure = PeriodOf(row.mDecoder->mBarcodeFormat);

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <vector>
 
 #include "oned/oned_row_decoder.h"
 
@@ -9,9 +8,6 @@ namespace orvane::lvx {
 
 // Codes whose characters, or whole symbols, have a fixed number of elements.
 bool HasFixedStructure(uint64_t format);
-
-// The elements from the first bar to the last one are as many as whole characters take.
-bool HoldsNothingButCharacters(uint64_t format, const std::vector<SegmentInfo>& elements);
 
 // The row's start and stop unit are as many elements apart as whole characters take.
 bool HoldsWholeCharacters(const LVXOnedRowDecoder& row);

@@ -109,14 +109,17 @@ private:
         if (!isListed) units = Decode(first, last);
         if (units.empty()) return false;
 
-        const int index = units[units.size() > 1 && mEnd.direction == 1 ? 1 : 0];
-        OnedUnit& unit = mDecoder.mUnits[index];
-        if (unit.mKind != mWanted.mKind || !ShareSymbolValue(unit, mWanted)) return false;
+        const bool isFound = std::any_of(units.begin(), units.end(), [this](int index) {
+            const OnedUnit& unit = mDecoder.mUnits[index];
+            return unit.mKind == mWanted.mKind && ShareSymbolValue(unit, mWanted);
+        });
+        if (!isFound) return false;
         for (int member : units) {
             mDecoder.mUnits[member].mLinkB = mRow.mRowNumber;
             if (!isListed && !mRow.InsertUnit(&mDecoder, member)) return false;
         }
-        return Link(index);
+        // Of a pair the member that lies in reading direction is the row's end.
+        return Link(units[units.size() > 1 && mEnd.direction == 1 ? 1 : 0]);
     }
 
     // The element of the character's colour that begins nearest to where it should; -1 = none.

@@ -34,9 +34,7 @@ public:
         return ends;
     }
 
-    int CountLongRows() const { return mLongRows; }
-
-    int Score(LVXOnedRowDecoder& row) {
+    int Score(LVXOnedRowDecoder& row) const {
         constexpr size_t kMostAddOnElements = 65;
         if (row.mElements.empty() || (mFormat == kAddOnFormats && row.mElements.size() > kMostAddOnElements)) return 0;
         const auto [startUnit, stopUnit] = FindEnds(row);
@@ -48,7 +46,6 @@ public:
             start.score /= 2;
             stop.score /= 2;
         }
-        if (IsTooLong(start.element, stop.element)) ++mLongRows;
         const int score = std::min(Weigh(start.score, stop.score, characterScore), kMostRowScore);
         return IsTooWide(row, start.element, stop.element) ? score / 2 : score;
     }
@@ -101,12 +98,6 @@ private:
         return static_cast<int>((stop * 0.5 + start * 0.5) * mWeight);
     }
 
-    // Far more elements between the ends than an EAN or UPC code and its add-on have.
-    bool IsTooLong(int firstElement, int lastElement) const {
-        constexpr int kMostElements = 130;
-        return (mFormat & kEanUpcFormats) && std::abs(lastElement - firstElement) > kMostElements;
-    }
-
     // More modules between the ends than an EAN or UPC code has.
     bool IsTooWide(const LVXOnedRowDecoder& row, int firstElement, int lastElement) const {
         constexpr int kMostModules = 130;
@@ -121,7 +112,6 @@ private:
     uint64_t mFormat;
     float mWeight;
     bool mReversed;
-    int mLongRows = 0;
     float mNarrowWidth;  // 0 or below: not measured or not wanted
 };
 
@@ -133,10 +123,9 @@ int LVXOnedMultiFormatDecoder::ScoreFormatOnRows(bool noStartStop, FormatDecodeS
     mNoStartStop = noStartStop;
     if (entry.format == BF_GS1_DATABAR_EXPANDED) return ScoreExpandedOnRows(entry, weight, reversed);
 
-    RowScorer scorer(*this, entry.format, weight, reversed);
+    const RowScorer scorer(*this, entry.format, weight, reversed);
     int& confidence = entry.confidences[reversed ? 1 : 0];
     for (const OVRef<LVXOnedRowDecoder>& row : mScanRows) confidence += scorer.Score(*row);
-    entry.isTooLong = 2 * scorer.CountLongRows() > static_cast<int>(mScanRows.size());
     const int expectedRows = CountExpectedRows();
     const int rows = expectedRows >= 1 ? expectedRows : static_cast<int>(mScanRows.size());
     confidence = rows > 0 ? confidence / (2 * rows) : 0;

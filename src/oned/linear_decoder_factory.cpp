@@ -32,6 +32,7 @@ void CreateOnedDecoderAndDecode(OVRef<matrixcore::Result>& out,
     decoder->mBinaryImage = OVRef<OVMatrix>(binaryImage);
     decoder->mNoStartStop = noStartStop;
     decoder->mUnitTag = unitTag;
+    decoder->mGroupInfo = progress;  // with what the classifier found
     decoder->mGroupInfo.bestScore = initialScore;
     decoder->mHints = hints;
     decoder->mBarcodeFormat = hints->formats;

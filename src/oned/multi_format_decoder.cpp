@@ -121,7 +121,7 @@ private:
         if (mDecoder.DetectNoisyRows()) mDecoder.CleanRowsByMorphology(false, mDecoder.mMaxScanRows);
         MeasureWidths();
         mIsBanded = mDecoder.mWidthBandFlag;
-        if (mIsBanded && !(mRequested & (BF_PHARMACODE_ONE_TRACK | BF_NONSTANDARD_BARCODE))) return false;
+        if (mIsBanded && !(mRequested & BF_PHARMACODE_ONE_TRACK)) return false;
         if (!MergeSpecks()) return true;
 
         std::fill_n(&mDecoder.mWidthSamples[0][0], sizeof mDecoder.mWidthSamples / sizeof(float), -1.0f);
@@ -337,6 +337,7 @@ void LVXOnedMultiFormatDecoder::TakeFormat(uint64_t format) {
     mBarcodeFormat = format;
     for (const OVRef<LVXOnedRowDecoder>& row : mScanRows) row->mFormat = format;
     mFragmentDecoder = FragmentDecoderForFormat(format);
+    RefreshMinQuietZoneWidth();
 }
 
 void DecodeOnedMultiFormat(std::vector<FormatDecodeStat>& results, OVRef<OVContourImg> contourImage,

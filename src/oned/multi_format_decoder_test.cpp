@@ -19,15 +19,19 @@ using Specifications = std::vector<LVX_BarcodeFormatSpecification*>;
 
 int BestConfidence(const FormatDecodeStat& entry) { return std::max(entry.confidences[0], entry.confidences[1]); }
 
-Entries ScoreZone(testing::LinearZone& zone, const LVX_BarcodeFormatSpecification& settings,
-                  uint64_t requested = BF_ONED, uint32_t groups = BFG_LINEAR) {
-    LVX_BarcodeFormatSpecification specification = settings;
-    const Specifications specifications{&specification};
+Entries ScoreZoneBy(const Specifications& specifications, testing::LinearZone& zone, uint64_t requested,
+                    uint32_t groups) {
     Entries entries;
     bool isBanded = false;
     DecodeOnedMultiFormat(entries, {}, &zone.area, &specifications, zone.binary,
                           BarcodeFormatContainer(static_cast<int>(groups)), requested, isBanded);
     return entries;
+}
+
+Entries ScoreZone(testing::LinearZone& zone, const LVX_BarcodeFormatSpecification& settings,
+                  uint64_t requested = BF_ONED, uint32_t groups = BFG_LINEAR) {
+    LVX_BarcodeFormatSpecification specification = settings;
+    return ScoreZoneBy({&specification}, zone, requested, groups);
 }
 
 const FormatDecodeStat* FindEntry(const Entries& entries, uint64_t format) {
@@ -99,7 +103,10 @@ TEST(MultiFormatDecoder, FamiliesHoldTheirFormats) {
              {BFG_LINEAR, BF_ONED, 14}, {BFG_DATABAR, BF_GS1_DATABAR, 5}, {BFG_LINEAR | BFG_DATABAR, BF_ONED, 18}}) {
         const Entries entries = ScoreZone(zone, {}, c.requested, c.groups);
         EXPECT_EQ(entries.size(), c.entries);
-        for (const FormatDecodeStat& entry : entries) EXPECT_LE(BestConfidence(entry), 0) << entry.format;
+        for (const FormatDecodeStat& entry : entries) {
+            // Rows that agree on no finders may be those of a stacked code.
+            EXPECT_LE(BestConfidence(entry), entry.format == BF_GS1_DATABAR_EXPANDED_STACKED ? 10 : 0) << entry.format;
+        }
     }
 }
 
@@ -139,6 +146,27 @@ TEST(MultiFormatDecoder, CodesWithoutStartAndStopAreMarkedWhereAllowed) {
         EXPECT_EQ(entries.front().noStartStop, required == 0);
         EXPECT_EQ(entries.front().confidences[0] > 60, required == 0) << entries.front().confidences[0];
     }
+}
+
+// Print stands five modules from the code.
+TEST(MultiFormatDecoder, EveryFormatHasItsOwnQuietZone) {
+    constexpr int kGap = 5, kPrint = 12;  // modules
+    testing::DrawnSymbol symbol = testing::DrawSymbol({"20", "Hello, World 42", {}}, 30);
+    cv::Mat print(symbol.modules.rows, kGap + kPrint, CV_8U, cv::Scalar(255));
+    for (int x = kGap; x < kGap + kPrint; x += 4) print.colRange(x, x + 2).setTo(0);
+    cv::hconcat(symbol.modules, print, symbol.modules);
+    const auto score = [&symbol](int quietZone) {
+        testing::LinearZone zone(DrawZone(symbol, 4, 0));
+        LVX_BarcodeFormatSpecification code39, code128;
+        code39.SetBarcodeFormatIds(BF_CODE_39);
+        code39.minQuietZoneWidth = 10;
+        code128.SetBarcodeFormatIds(BF_CODE_128);
+        code128.minQuietZoneWidth = quietZone;
+        const Entries entries = ScoreZoneBy({&code39, &code128}, zone, BF_ONED, BFG_LINEAR);
+        return BestConfidence(*FindEntry(entries, BF_CODE_128));
+    };
+    EXPECT_GT(score(0), 80);
+    EXPECT_LT(score(10), 80);
 }
 
 TEST(MultiFormatDecoder, PharmacodesAreFoundByTheirSpaces) {

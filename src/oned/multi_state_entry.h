@@ -9,6 +9,11 @@
 
 namespace orvane::lvx {
 
+// Reads the postal code or two-track pharmacode of a code area; its `postalState` tells the kind, if that is known. Out
+// stays as it is without an image.
+void DecodeMultiStateCode(OVRef<matrixcore::Result>& out, uint64_t reserved, LVX_CodeArea* codeArea,
+                          OVMatrix* binaryImage, DecodeHints* hints);
+
 // Appends how many bars and spaces each of some evenly spaced scan lines meets.
 void CountPostalRunsOnScanLines(std::vector<int>& runCounts, int lineCount, OVMatrix* binaryImage,
                                 LVX_CodeArea* codeArea, DecodeHints* hints);

@@ -333,8 +333,35 @@ int LVXOnedRowDecoder::CountPixels(int firstElement, int lastElement) const {
     return pixels;
 }
 
+namespace {
+
+// An element that took in others reaches from the first of them to the last.
+void StretchOverMerged(const std::vector<SegmentInfo>& before, std::vector<SegmentInfo>& elements) {
+    auto part = before.begin();
+    for (SegmentInfo& element : elements) {
+        if (part == before.end()) return;
+        const SegmentInfo& first = *part;
+        int length = 0;
+        do {
+            length += part++->length;
+        } while (part != before.end() && length < element.length);
+        const SegmentInfo& last = *(part - 1);
+        element.startOffset = first.startOffset;
+        element.finerStart = first.finerStart;
+        element.startX = first.startX;
+        element.startY = first.startY;
+        element.endOffset = last.endOffset;
+        element.endX = last.endX;
+        element.endY = last.endY;
+    }
+}
+
+}  // namespace
+
 int LVXOnedRowDecoder::MergeNarrowElements(int minSpace, int minBar) {
+    const std::vector<SegmentInfo> before = mElements;
     const int merged = CountNarrowSegmentRuns(mElements, minSpace, minBar);
+    if (merged > 0) StretchOverMerged(before, mElements);
     int index = 0;
     for (SegmentInfo& element : mElements) element.index = index++;
     mSpanLast = index - 1;

@@ -88,6 +88,7 @@ TEST_F(RowDecoder, NarrowElementsJoinTheirNeighbours) {
     EXPECT_EQ(row->MergeNarrowElements(2, 2), 1);
     ASSERT_EQ(row->mElements.size(), 4u);
     EXPECT_EQ(row->mElements[0].length, 21);
+    EXPECT_EQ(row->mElements[0].endX, row->mElements[1].startX - 1);
     EXPECT_EQ(row->mElements[3].index, 3);
     EXPECT_EQ(List(), "0:0-3 ");
 }

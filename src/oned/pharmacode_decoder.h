@@ -1,16 +1,16 @@
 #pragma once
 
-#include <cstdint>
-
 #include "main/lvx_img_readbarcode/result.h"
 #include "pipeline/code_area.h"
+#include "pipeline/decode_hints.h"
 #include "platform/base/ovref.h"
 #include "platform/imaging/ov_matrix.h"
 
 namespace orvane::lvx {
 
-// Reads a one-track pharmacode; empty when there is none.
-OVRef<matrixcore::Result> DecodeOneTrackPharmacode(LVX_CodeArea* codeArea, const OVRef<OVMatrix>& binaryImage,
-                                                   uint64_t formats);
+// Reads a one-track pharmacode; empty when there is none, or when the hints don't ask for one. Nothing tells where such
+// a code begins: the reading from the other end is attached to the result.
+OVRef<matrixcore::Result> DecodeOneTrackPharmacode(LVX_CodeArea& codeArea, const OVRef<OVMatrix>& binaryImage,
+                                                   DecodeHints& hints);
 
 }  // namespace orvane::lvx

@@ -16,15 +16,8 @@ struct Skew {
     explicit Skew(const LVX_CodeArea& area) {
         int angle = (area.GetEdges()[2].GetAngle(360) + 180) % 360;
         if (angle == 0) angle = OV_LineSegmentEnhanced(area.GetVertices()[3], area.GetVertices()[2]).GetAngle(360);
-        const auto isWithin = [angle](int low, int high) { return angle >= low && angle <= high; };
-        if (isWithin(2, 5)) {
-            degrees = angle;
-        } else if (isWithin(182, 185) || isWithin(175, 178)) {
-            degrees = angle - 180;
-        } else if (isWithin(355, 358)) {
-            degrees = angle - 360;
-        }
-        isUpsideDown = isWithin(175, 185);
+        degrees = GetSmallTilt(angle);
+        isUpsideDown = angle >= 175 && angle <= 185;
     }
     int degrees = 0;
     bool isUpsideDown = false;

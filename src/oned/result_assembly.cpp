@@ -77,6 +77,20 @@ OVRef<matrixcore::Result> MakeLinearResult(LVXOnedDecoderBase& decoder, const Se
     return result;
 }
 
+OVRef<matrixcore::Result> MakeScanLineResult(LVXOnedDecoderBase& decoder, const SequenceText& text, int lineLength,
+                                             const OnedScanRange& range) {
+    constexpr uint64_t kScoredByText = BF_CODE_128 | kEanUpcFormats;
+    constexpr float kMostConfidence = 100;
+    const LVX_CodeArea* area = decoder.GetCodeArea();
+    const LinearResultShape shape{{}, area ? MathUtils::round(area->moduleSize) : 1, lineLength, lineLength, 0};
+    OVRef<matrixcore::Result> result = MakeLinearResult(decoder, text, shape);
+    const float factor = decoder.mBarcodeFormat & kScoredByText ? 1 : decoder.mConfidenceFactor;
+    result->setConfidence(static_cast<int>(std::min(text.score * factor, kMostConfidence)));
+    result->rowRange[0] = range.first;
+    result->rowRange[1] = range.last;
+    return result;
+}
+
 void SetGuardRanges(const LVXOnedDecoderBase& decoder, matrixcore::Result& result) {
     constexpr size_t kLeastUnits = 4;
     const std::vector<int>& sequence = decoder.mUnitSequence;
@@ -112,12 +126,6 @@ void LessenForMissingStops(const LVXOnedDecoderBase::Rows& rows, int& score) {
     if (withoutStop >= kManyRows * rows.size()) score -= kLoss;
 }
 
-bool IsInside(const OVQuadPoints& corners, const OVMatrix& image) {
-    return std::all_of(corners.begin(), corners.end(), [&image](const OVPoint_<int>& corner) {
-        return corner.x >= 0 && corner.x <= image.GetCols() && corner.y >= 0 && corner.y <= image.GetRows();
-    });
-}
-
 int FindModuleSize(const LVXOnedDecoderBase& decoder) {
     constexpr uint64_t kWithoutModuleSample = BF_INDUSTRIAL_25 | BF_MSI_CODE | BF_GS1_DATABAR;
     const int measured =
@@ -127,6 +135,27 @@ int FindModuleSize(const LVXOnedDecoderBase& decoder) {
 
 }  // namespace
 
+namespace {
+
+bool IsInside(const OVQuadPoints& corners, const OVMatrix& image) {
+    return std::all_of(corners.begin(), corners.end(), [&image](const OVPoint_<int>& corner) {
+        return corner.x >= 0 && corner.x <= image.GetCols() && corner.y >= 0 && corner.y <= image.GetRows();
+    });
+}
+
+}  // namespace
+
+OVQuadPoints LocateCornersInImage(LVXOnedDecoderBase& decoder, int elementCount, bool reversed, bool refine) {
+    OVQuadPoints corners{};
+    if (decoder.mBarcodeFormat == BF_GS1_DATABAR_LIMITED) {
+        decoder.LocateCornersByProbeLines(corners, reversed, refine);
+    } else {
+        decoder.LocateResultCorners(corners, elementCount, reversed, refine);
+    }
+    const bool isLost = decoder.mCodeArea && !IsInside(corners, *decoder.mBinaryImage);
+    return isLost ? decoder.mCodeArea->GetVertices() : corners;
+}
+
 OVRef<matrixcore::Result> LVXOnedDecoder::DecodeRowPatterns(bool reverse) {
     constexpr char kGroupSeparator = 0x1D;
     if (!IsUnitSequencePlausible() && !mNoStartStop) return {};
@@ -134,13 +163,8 @@ OVRef<matrixcore::Result> LVXOnedDecoder::DecodeRowPatterns(bool reverse) {
     if (!ReadSequence(*this, {}, {}, false, text)) return {};
     LessenForMissingStops(mRows, text.score);
 
-    OVQuadPoints corners;
-    if (mBarcodeFormat == BF_GS1_DATABAR_LIMITED) {
-        LocateCornersByProbeLines(corners, reverse, text.flag);
-    } else {
-        LocateResultCorners(corners, static_cast<int>(text.moduleCounts.size()), reverse, text.flag);
-    }
-    if (mCodeArea && !IsInside(corners, *mBinaryImage)) corners = mCodeArea->GetVertices();
+    const OVQuadPoints corners =
+        LocateCornersInImage(*this, static_cast<int>(text.moduleCounts.size()), reverse, text.flag);
     const auto meanLength = [&corners](int a, int b, int c, int d) {
         return static_cast<int>((corners[a].DistanceTo(corners[b]) + corners[c].DistanceTo(corners[d])) * 0.5f);
     };

@@ -25,6 +25,9 @@ uint64_t FormatOfText(const LVXOnedDecoderBase& decoder, const std::string& text
 
 OVRef<OVArray<unsigned char>> MakeRawBytes(uint64_t format, const SequenceText& text);
 
+// The vertices of the zone where the bars lead out of the image.
+OVQuadPoints LocateCornersInImage(LVXOnedDecoderBase& decoder, int elementCount, bool reversed, bool refine);
+
 struct LinearResultShape {
     std::vector<OVRef<matrixcore::ResultPoint>> corners;
     int moduleSize = 0, width = 0, height = 0, angle = 0;
@@ -32,6 +35,10 @@ struct LinearResultShape {
 // With the modules, check characters and start and stop characters of the code.
 OVRef<matrixcore::Result> MakeLinearResult(LVXOnedDecoderBase& decoder, const SequenceText& text,
                                            const LinearResultShape& shape);
+
+// The same for a single line without a place in the image, with the confidence of the text.
+OVRef<matrixcore::Result> MakeScanLineResult(LVXOnedDecoderBase& decoder, const SequenceText& text, int lineLength,
+                                             const OnedScanRange& range);
 
 // Where the guards of an EAN/UPC code lie along the row.
 void SetGuardRanges(const LVXOnedDecoderBase& decoder, matrixcore::Result& result);

@@ -34,6 +34,9 @@ private:
 // Corners of a code that was read along two lines which the caller had found.
 void LocateCornersByGivenLines(const LVXOnedDecoderBase& decoder, OVQuadPoints& corners, bool reversed, bool isDataBar);
 
+// By how many degrees a nearly level line of that angle is tilted, either way round; 0 for any other.
+int GetSmallTilt(int angle);
+
 // The corners begin where the code is read from.
 OVQuadPoints InReadingOrder(const OVQuadPoints& corners, bool reversed);
 

@@ -116,6 +116,13 @@ int CharacterModules(uint64_t format) {
     }
 }
 
+// Characters that are looked for on the row alone must be as wide as its modules tell, whatever the format.
+OnedMatchOptions MakeRunOptions(const LVXOnedRowDecoder& row) {
+    OnedMatchOptions options = MakeCharacterOptions(row);
+    options.moduleWidth = static_cast<int>(row.mDecoder->GetRelativeModuleSize());
+    return options;
+}
+
 }  // namespace
 
 void LVXOnedRowDecoder::DecodeGapCharacter(int first, int last, std::vector<int>& units, bool afterMiddleGuard) {
@@ -130,7 +137,7 @@ void LVXOnedRowDecoder::DecodeGapCharacter(int first, int last, std::vector<int>
 
     int reach = first, pixels = mElements[first].length;
     while (reach < last && pixels < neededPixels) pixels += mElements[++reach].length;
-    OnedMatchOptions options = MakeCharacterOptions(*this);
+    OnedMatchOptions options = MakeRunOptions(*this);
     OnedFragmentContext context =
         MakeFragmentContext(*this, mDecoder->GetFragmentParams(afterMiddleGuard, 0, 0), options);
     ContinousOnedUnit run;
@@ -227,7 +234,7 @@ private:
     }
 
     std::vector<int> ReadCharacters(bool isSecondHalf, int first, int last, int expectedCount) {
-        OnedMatchOptions options = MakeCharacterOptions(mRow);
+        OnedMatchOptions options = MakeRunOptions(mRow);
         LVXOnedDecoderBase& decoder = *mRow.mDecoder;
         OnedFragmentContext context = MakeFragmentContext(mRow, decoder.GetFragmentParams(isSecondHalf, 0, 0), options);
         ContinousOnedUnit run;

@@ -71,9 +71,6 @@ void SequenceGrowth::GrowFromPendingEnds() {
     mDecoder.AdoptBestAnchorUnits();
 }
 
-namespace {
-
-// Pixels from the first to the last element of the rows; several segments stand side by side in a GS1 DataBar row.
 int MeasureRowExtent(const LVXOnedDecoderBase::Rows& rows) {
     int64_t pixels = 0;
     int count = 0;
@@ -84,8 +81,6 @@ int MeasureRowExtent(const LVXOnedDecoderBase::Rows& rows) {
     }
     return count > 0 ? static_cast<int>(pixels / count) : 0;
 }
-
-}  // namespace
 
 bool LVXOnedDecoder::MergeRowResults(bool reverse) {
     constexpr int kRows = 3, kRowsOfUncertainCodes = 5;

@@ -7,7 +7,6 @@
 #include "oned/oned_decoder_base.h"
 #include "oned/result_assembly.h"
 #include "oned/unit_list.h"
-#include "platform/base/mathutils.h"
 
 namespace orvane::lvx {
 namespace {
@@ -215,7 +214,6 @@ void SetGuardRangesOfLine(const LVXOnedDecoderBase& decoder, const Elements& ele
 void LVXOnedDecoderBase::DecodeByScanLine(OVRef<matrixcore::Result>& out, const Elements& elements, const Edges& edges,
                                           bool edgesReversed, int lineLength, uint64_t format, OnedScanRange& range,
                                           bool tolerateOne, int moduleUnit) {
-    constexpr uint64_t kScoredByText = BF_CODE_128 | kEanUpcFormats;
     out.Reset();
     if (!Prepare(*this, elements, format)) return;
     mFragmentDecoder->ScoreStartStopWidths(elements, range, format);
@@ -226,12 +224,7 @@ void LVXOnedDecoderBase::DecodeByScanLine(OVRef<matrixcore::Result>& out, const 
     SequenceText text;
     if (!ReadSequence(*this, edges, sequence.GetRow().mElements, !edges.empty() && format == BF_CODE_128, text)) return;
     mBarcodeFormat = FormatOfText(*this, text.text);
-    const LVX_CodeArea* area = GetCodeArea();
-    const LinearResultShape shape{{}, area ? MathUtils::round(area->moduleSize) : 1, lineLength, lineLength, 0};
-    out = MakeLinearResult(*this, text, shape);
-    out->setConfidence(mBarcodeFormat & kScoredByText ? text.score : static_cast<int>(text.score * mConfidenceFactor));
-    out->rowRange[0] = range.first;
-    out->rowRange[1] = range.last;
+    out = MakeScanLineResult(*this, text, lineLength, range);
     if (mBarcodeFormat & kEanUpcFormats) SetGuardRangesOfLine(*this, elements, edgesReversed, *out);
 }
 

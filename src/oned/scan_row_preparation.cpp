@@ -2,8 +2,6 @@
 #include <cmath>
 #include <cstdlib>
 
-#include "main/lvx_barcodezoneformatdetection/narrow_runs.h"
-#include "oned/element_structure.h"
 #include "oned/end_records.h"
 #include "oned/oned_decoder_base.h"
 #include "oned/row_ends.h"
@@ -16,35 +14,8 @@ OVPoint_<int> CentreOf(const SegmentInfo& element, bool reverse) {
     return {element.startX + (reverse ? -element.length / 2 : element.length / 2), element.startY};
 }
 
-// The picture of a zone shows its bars upright, apart from distortion.
-bool MayLieOnOneBar(const OVPoint_<int>& a, const OVPoint_<int>& b) {
-    constexpr int kPixelsAside = 8, kLeastSlope = 3;
-    return kLeastSlope * (std::abs(a.x - b.x) - kPixelsAside) <= std::abs(a.y - b.y);
-}
-
 // Runs below a third of the usual narrow width, rounded up a little, are specks.
 int SpeckLimit(float narrowWidth) { return MathUtils::round(narrowWidth / 3 + 0.425f); }
-
-// Whether the narrowest elements are blurred thin bars and no specks: without them the characters aren't complete.
-bool BelongToCharacters(const LVXOnedRowDecoder& row, int leastSpace, int leastBar) {
-    const uint64_t format = row.mDecoder->mBarcodeFormat;
-    if (!HoldsNothingButCharacters(format, row.mElements)) return false;
-    LVXOnedRowDecoder::Elements merged = row.mElements;
-    CountNarrowSegmentRuns(merged, leastSpace, leastBar);
-    return !HoldsNothingButCharacters(format, merged);
-}
-
-// Most rows show the code and no specks. Where few do, it is by chance.
-bool AreMostRowsClean(const LVXOnedDecoderBase& decoder) {
-    constexpr size_t kLeastElements = 10;
-    int clean = 0, all = 0;
-    for (const OVRef<LVXOnedRowDecoder>& row : decoder.mScanRows) {
-        if (row->mElements.size() < kLeastElements) continue;
-        ++all;
-        if (HoldsNothingButCharacters(decoder.mBarcodeFormat, row->mElements)) ++clean;
-    }
-    return 2 * clean > all;
-}
 
 // A flat zone that is tilted a little: rows near its ends leave the code on one side.
 bool IsSlightlyTilted(LVX_CodeArea& area) {
@@ -75,11 +46,9 @@ void LVXOnedDecoderBase::PrepareScanRows(bool reverse, bool keepRows) {
 
     const float forwardWidth = GetAverageWidthSample(0), reverseWidth = GetAverageWidthSample(1);
     if (mBarcodeFormat == BF_ITF && (reverseWidth > 3 * forwardWidth || forwardWidth > 3 * reverseWidth)) return;
-    const bool isClean = AreMostRowsClean(*this);
     for (const OVRef<LVXOnedRowDecoder>& row : mScanRows) {
         if (IsStopRequested()) return;
-        const int leastSpace = SpeckLimit(forwardWidth), leastBar = SpeckLimit(reverseWidth);
-        if (!isClean || !BelongToCharacters(*row, leastSpace, leastBar)) row->MergeNarrowElements(leastSpace, leastBar);
+        row->MergeNarrowElements(SpeckLimit(forwardWidth), SpeckLimit(reverseWidth));
         if (!keepRows) TrimToCode(*row, reverse);
     }
     if (!keepRows && mCodeArea && IsSlightlyTilted(*mCodeArea)) {
@@ -164,7 +133,7 @@ int LVXOnedDecoderBase::ChainRowStep(const Rows& rows, int rowIndex, int unitPos
                 continue;
             }
             const OVPoint_<int> otherCentre = CentreOf(other.mElements[candidate.mFirstElement], reverse);
-            if (!MayLieOnOneBar(centre, otherCentre) || !IsLineMostlyBar(centre, otherCentre, false)) continue;
+            if (!IsLineMostlyBar(centre, otherCentre, false)) continue;
             chain.push_back({rows[next], -1, static_cast<int>(i), false});
             return next;
         }

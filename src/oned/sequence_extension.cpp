@@ -8,6 +8,7 @@
 #include "oned/format_families.h"
 #include "oned/oned_decoder.h"
 #include "oned/row_collection.h"
+#include "oned/unit_list.h"
 
 namespace orvane::lvx {
 namespace {
@@ -198,9 +199,12 @@ bool FindGuardBesideEnd(LVXOnedDecoderBase& decoder, LVXOnedRowDecoder& row, int
         row.mEndStates[tag] = kFinishedEnd;
         return false;
     }
-    if (row.mMiddleGuardUnit < 0) row.FindMiddleGuard(first, last);
-    row.mEndStates[tag] = row.mMiddleGuardUnit;
-    return row.mMiddleGuardUnit >= 0;
+    row.FindMiddleGuard(first, last);
+    const int guard = row.mMiddleGuardUnit;  // an earlier one may lie elsewhere
+    const bool isBeside =
+        guard >= 0 && decoder.mUnits[guard].mFirstElement >= first && decoder.mUnits[guard].mLastElement <= last;
+    row.mEndStates[tag] = isBeside ? guard : kFinishedEnd;
+    return isBeside;
 }
 
 }  // namespace
@@ -305,7 +309,7 @@ public:
             const auto [unit, tag] = mEntries[i];
             LVXOnedRowDecoder* row = FindRowOf(unit);
             if (!row) continue;
-            const int adopted = CopyInFineUnits(*row, unit);
+            const int adopted = AddCopyInFineUnits(mDecoder, *row, unit);
             if (adopted < 0 || RunsIntoNextEnd(mDecoder.mUnits[adopted], tag)) continue;
             mDecoder.mUnits[unit].mConfirmed = true;
             if (mDecoder.mUnits[adopted].mScore < kLeastScore) continue;
@@ -363,19 +367,6 @@ private:
     LVXOnedRowDecoder* FindRowOf(int unit) const {
         const int row = mDecoder.FindRowIndex(mDecoder.mUnits[unit].mLinkB);
         return row < 0 ? nullptr : mDecoder.mRows[row].get();
-    }
-
-    int CopyInFineUnits(const LVXOnedRowDecoder& row, int source) {
-        const int first = mDecoder.mUnits[source].mFirstElement, last = mDecoder.mUnits[source].mLastElement;
-        if (first < 0 || last < first || last >= static_cast<int>(row.mElements.size())) return -1;
-        int index = -1;
-        mDecoder.NewUnit(index);
-        OnedUnit& unit = mDecoder.mUnits[index];
-        unit = mDecoder.mUnits[source];
-        unit.mIndex = index;
-        unit.mFirstElement = row.mElements[first].finerStart;
-        unit.mLastElement = FineEnd(row.mElements[last]) - 1;
-        return index;
     }
 
     bool RunsIntoNextEnd(const OnedUnit& unit, int tag) const {

@@ -45,6 +45,12 @@ void SlidingLine::CompareTurned(double degrees) {
     mReference = Probe(turned);
 }
 
+int GetSmallTilt(int angle) {
+    constexpr int kLeast = 2, kMost = 5;
+    const int tilt = (angle + 90) % 180 - 90;
+    return std::abs(tilt) >= kLeast && std::abs(tilt) <= kMost ? tilt : 0;
+}
+
 OVQuadPoints InReadingOrder(const OVQuadPoints& corners, bool reversed) {
     return reversed ? OVQuadPoints{corners[2], corners[3], corners[0], corners[1]} : corners;
 }

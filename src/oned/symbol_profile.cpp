@@ -254,7 +254,7 @@ bool SymbolProfile::EndsAsRead(const WidthModel& model) const {
     const uint64_t format = mDecoder.mBarcodeFormat;
     const bool isPicture{mDecoder.mBinaryImage};  // lines that are given as widths end with the symbol
 
-    if (isPicture && (format & kEndsInsideOfCharacters)) {
+    if (format & kEndsInsideOfCharacters) {
         const auto hasBothBeside = [&](Beside wanted) {
             return HasBothEnds(model, 2,
                                [=](double error, Beside beside) { return error < kLargestError && beside == wanted; });

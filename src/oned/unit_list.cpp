@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "oned/fine_units.h"
 #include "oned/oned_decoder_base.h"
 
 namespace orvane::lvx {
@@ -11,6 +12,18 @@ int AddGap(LVXOnedDecoderBase& decoder, int first, int last) {
     OnedUnit& gap = decoder.NewUnit(index);
     gap.mFirstElement = first;
     gap.mLastElement = last;
+    return index;
+}
+
+int AddCopyInFineUnits(LVXOnedDecoderBase& decoder, const LVXOnedRowDecoder& row, int unit) {
+    const int first = decoder.mUnits[unit].mFirstElement, last = decoder.mUnits[unit].mLastElement;
+    if (first < 0 || last < first || last >= static_cast<int>(row.mElements.size())) return -1;
+    int index = -1;
+    OnedUnit& copy = decoder.NewUnit(index);
+    copy = decoder.mUnits[unit];
+    copy.mIndex = index;
+    copy.mFirstElement = row.mElements[first].finerStart;
+    copy.mLastElement = FineEnd(row.mElements[last]) - 1;
     return index;
 }
 

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <string>
+#include <tuple>
 #include <vector>
 
 #include "oned/oned_decoder.h"
@@ -198,6 +199,19 @@ TEST_F(UnitRows, EndsOfTheSequenceAreFoundOnNewRows) {
         OnedPositionRecord end{AddUnit(decoder, {c.wanted.kind, c.wanted.first, c.wanted.last, 90}, c.value), 1, -1, 0};
         EXPECT_EQ(decoder.RedecodeRowAtEnd(end, row, 0), c.isFound) << c.name;
         EXPECT_EQ(row.mSupporting, c.isFound) << c.name;
+    }
+}
+
+// The end that grows towards the start stands on the second digit of a pair, and the row goes on from the first one.
+TEST_F(UnitRows, PairsAreFoundFromBothSides) {
+    constexpr int kFirst = OUK_CHARACTER | OUK_PAIR_FIRST, kSecond = OUK_CHARACTER | OUK_PAIR_SECOND;
+    for (const auto& [direction, tag, wanted] : {std::tuple{1, 0, kSecond}, {0, 3, kSecond}, {0, 3, kFirst}}) {
+        Build(BF_ITF, 1);
+        const int pair[] = {AddToRow(0, {kFirst, 10, 19, 90}, 5), AddToRow(0, {kSecond, 10, 19, 90}, 7)};
+        OnedPositionRecord end{AddUnit(decoder, {wanted, 1000, 2000, 90}, wanted == kFirst ? 5 : 7), direction, -1,
+                               tag};
+        EXPECT_TRUE(decoder.RedecodeRowAtEnd(end, *decoder.mRows[0], 0)) << direction << wanted;
+        EXPECT_EQ(decoder.mRows[0]->mEndUnits[tag], pair[direction]) << direction << wanted;
     }
 }
 

@@ -42,6 +42,14 @@ struct WindowFit {
         lowestScore = std::min(lowestScore, score);
         deviation += elementDeviation;
     }
+    // An element that doesn't fit at all tells by its deviation alone.
+    void AddFitting(int score, int elementDeviation) {
+        if (score > 0) {
+            Add(score, elementDeviation);
+        } else {
+            deviation += elementDeviation;
+        }
+    }
     // A negative blend weighs mean and lowest score alike.
     int Total(int count, const int* pattern, int moduleWidth, float meanShare = -1) const {
         const int mean = scoreSum / count;
@@ -122,7 +130,7 @@ int ScoreNarrowWide(const OnedMatchOptions& options, const int* widths, int coun
         const int excess = widths[i] - expected;
         const bool isExact = isNarrow ? excess < 0 && -excess < difference >> 1 : excess > 0 && excess < difference;
         if (!isExact && std::abs(excess) > tolerance) return 0;
-        fit.Add(isExact ? kPerfectScore : ScoreElement(expected, std::abs(excess), weight), std::abs(excess));
+        fit.AddFitting(isExact ? kPerfectScore : ScoreElement(expected, std::abs(excess), weight), std::abs(excess));
     }
     return fit.Total(count, pattern, difference, meanShare);
 }
@@ -236,7 +244,7 @@ int ScoreWidthPattern(int moduleWidth, const int* widths, int count, const int* 
         GetFormatModuleThreshold(pattern[i], moduleWidth, &tolerance, &weight);
         if (deviation > tolerance && ++errors > budget) return 0;
         const int score = judge.Score(i, deviation, weight);
-        fit.Add(score, deviation);
+        fit.AddFitting(score, deviation);
     }
     return fit.Total(count, pattern, moduleWidth);
 }

@@ -18,7 +18,7 @@ TEST(WidthPattern, ScoresFitOfWidths) {
     for (const Case& c : std::vector<Case>{
              {"perfect", {10, 10, 10}, {1, 1, 1}, 0, 100, 100},
              {"one element off", {10, 30, 10}, {1, 1, 1}, 0, 0, 0},
-             {"one element off and forgiven", {10, 30, 10}, {1, 1, 1}, 1, 1, 60},
+             {"one element off and forgiven", {10, 30, 10}, {1, 1, 1}, 1, 1, 99},
              {"a whole quiet zone isn't a module", {10, 300, 10}, {1, 1, 1}, 1, 0, 60},
              {"short quiet zone", {40, 10, 10}, {10, 1, 1}, 0, 70, 100},
              {"very long quiet zone", {400, 10, 10}, {10, 1, 1}, 0, 0, 60},
@@ -58,6 +58,12 @@ TEST_F(Scoring, NarrowAndWideElementsKeepTheirKind) {
     EXPECT_GT(Score({8, 33, 10, 30, 10}, {1, 3, 1, 3, 1}), 90);
     EXPECT_LT(Score({14, 26, 10, 30, 10}, {1, 3, 1, 3, 1}), 90);
     EXPECT_EQ(Score({10, 10, 10, 30, 10}, {1, 3, 1, 3, 1}), 0);
+
+    // Code 39 tolerates more: an element about as much off as it is wide costs by its deviation alone.
+    options.format = BF_CODE_39;
+    options.narrowWidth = 40;
+    options.wideWidth = 120;
+    EXPECT_NEAR(Score({40, 40, 120, 40, 78, 120, 40, 40, 120}, {1, 1, 3, 1, 1, 3, 1, 1, 3}), 91, 1);
 }
 
 TEST_F(Scoring, LeniencyLastsForOneScore) {

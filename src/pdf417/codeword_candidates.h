@@ -6,10 +6,10 @@
 #include "main/lvx_img_readbarcode/decoder_result.h"
 #include "pdf417/pdf417_decode_info.h"
 #include "pdf417/pdf417_types.h"
+#include "pdf417/vote_matrix.h"
 
 namespace matrixcore::pdf417 {
 
-using VoteMatrix = CodewordMatrix<BarcodeValue>;
 using MeasuredWidths = std::vector<std::array<int, 8>>;  // elements of a codeword; -1 where it wasn't read
 
 // A symbol whose codewords were read many times over.

@@ -14,7 +14,14 @@ namespace {
 constexpr unsigned char kBar = 255;
 constexpr int kModules = 17, kElements = 8;
 
-// Moves the start to the nearest edge where a codeword can begin, if that is near.
+int CalcWidthTolerance(const PDF417ScanningContext& context, const CodewordSearch& search) {
+    constexpr double kShare = 0.06;
+    const double share = (search.minWidth + search.maxWidth) * 0.5 * kShare + 0.5;
+    return static_cast<int>(std::max(share, double(context.widthTolerance)));
+}
+
+}  // namespace
+
 int AlignCodewordStart(const PDF417ScanningContext& context, const unsigned char* pixels, int width,
                        const CodewordSearch& search, int start) {
     bool leftToRight = search.leftToRight;
@@ -34,16 +41,31 @@ int AlignCodewordStart(const PDF417ScanningContext& context, const unsigned char
     return x;
 }
 
-int CalcWidthTolerance(const PDF417ScanningContext& context, const CodewordSearch& search) {
-    constexpr double kShare = 0.06;
-    const double share = (search.minWidth + search.maxWidth) * 0.5 * kShare + 0.5;
-    return static_cast<int>(std::max(share, double(context.widthTolerance)));
-}
-
 bool HasAllowedWidth(const PDF417ScanningContext& context, const CodewordSearch& search, int width) {
     const int tolerance = CalcWidthTolerance(context, search);
     return width >= search.minWidth - tolerance && width <= search.maxWidth + tolerance;
 }
+
+std::vector<int> MeasureElementWidths(const unsigned char* pixels, const CodewordSearch& search, int start,
+                                      int elements) {
+    const int step = search.leftToRight ? 1 : -1, bound = search.leftToRight ? search.maxColumn : search.minColumn - 1;
+    std::vector<int> widths(elements);
+    bool isBar = search.leftToRight;
+    int element = 0, x = start;
+    while (x != bound && element < elements && x >= search.minColumn && x < search.maxColumn) {
+        if ((pixels[x] == kBar) == isBar) {
+            ++widths[element];
+            x += step;
+        } else {
+            ++element;
+            isBar = !isBar;
+        }
+    }
+    const bool isComplete = element == elements || (element == elements - 1 && x == bound);
+    return isComplete ? widths : std::vector<int>();
+}
+
+namespace {
 
 int ReversePattern(int pattern) {
     int reversed = 0;
@@ -95,28 +117,9 @@ bool ReadByModuleGrid(const PDF417ScanningContext& context, const unsigned char*
     return read.pair.value >= 0 && read.pair.symbol >= 0;
 }
 
-// Widths of the eight elements in scanning order; empty when there aren't as many.
-std::vector<int> MeasureElementWidths(const unsigned char* pixels, const CodewordSearch& search, int start) {
-    const int step = search.leftToRight ? 1 : -1, bound = search.leftToRight ? search.maxColumn : search.minColumn - 1;
-    std::vector<int> widths(kElements);
-    bool isBar = search.leftToRight;
-    int element = 0, x = start;
-    while (x != bound && element < kElements && x >= search.minColumn && x < search.maxColumn) {
-        if ((pixels[x] == kBar) == isBar) {
-            ++widths[element];
-            x += step;
-        } else {
-            ++element;
-            isBar = !isBar;
-        }
-    }
-    const bool isComplete = element == kElements || (element == kElements - 1 && x == bound);
-    return isComplete ? widths : std::vector<int>();
-}
-
 bool ReadByElementWidths(const PDF417ScanningContext& context, const unsigned char* pixels,
                          const CodewordSearch& search, int start, ReadSymbol& read) {
-    std::vector<int> widths = MeasureElementWidths(pixels, search, start);
+    std::vector<int> widths = MeasureElementWidths(pixels, search, start, kElements);
     if (widths.empty() || widths.back() == 0) return false;
     int total = std::accumulate(widths.begin(), widths.end(), 0);
     if (search.shrinkLast && total > search.maxWidth + CalcWidthTolerance(context, search)) {

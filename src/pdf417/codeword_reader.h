@@ -1,5 +1,7 @@
 #pragma once
 
+#include <vector>
+
 #include "pdf417/pdf417_decode_info.h"
 #include "pdf417/pdf417_types.h"
 
@@ -13,6 +15,17 @@ struct CodewordSearch {
     bool allowClosest = false;       // take the nearest symbol for widths that are none
     bool shrinkLast = false;         // the last space may have run into what follows
 };
+
+// Moves the start to the nearest edge where a codeword can begin, if that is near.
+int AlignCodewordStart(const PDF417ScanningContext& context, const unsigned char* pixels, int width,
+                       const CodewordSearch& search, int start);
+
+// Within the search's widths, give or take.
+bool HasAllowedWidth(const PDF417ScanningContext& context, const CodewordSearch& search, int width);
+
+// Widths of as many elements in scanning order; empty when there aren't as many. The last one may end at the bound.
+std::vector<int> MeasureElementWidths(const unsigned char* pixels, const CodewordSearch& search, int start,
+                                      int elements);
 
 // The codeword that begins near the column on the image row; never null, but invalid when none is there.
 OVRef<Codeword> ReadCodewordAt(const PDF417ScanningContext& context, const OVMatrix& image,

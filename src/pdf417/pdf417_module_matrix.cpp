@@ -2,28 +2,25 @@
 
 #include <algorithm>
 
+#include "pdf417/module_writer.h"
 #include "pdf417/symbol_decoding.h"
 
 namespace matrixcore::pdf417 {
+
+int FindDataSymbol(const std::pair<int, int>& codeword, const std::vector<RankedValue>* votes, int cluster) {
+    if (codeword.second > 0) return codeword.second;
+    if (votes) {
+        const auto seen = std::find_if(votes->begin(), votes->end(),
+                                       [&codeword](const RankedValue& vote) { return vote.value == codeword.first; });
+        if (seen != votes->end() && seen->symbol > 0) return seen->symbol;
+    }
+    return SymbolOfCodeword(codeword.first, cluster);
+}
+
 namespace {
 
 constexpr int kSymbolModules = 17, kStopModules = 18;
 constexpr int kStartPattern = 0x1FEA8, kStopPattern = 0x3FA29;
-
-class ModuleWriter {
-public:
-    ModuleWriter(BitMatrix& matrix, int row) : mMatrix(matrix), mRow(static_cast<uint32_t>(row)) {}
-    void Write(int pattern, int modules) {
-        for (int bit = modules - 1; bit >= 0; --bit, ++mColumn) {
-            if (pattern >> bit & 1) mMatrix.set(mColumn, mRow);
-        }
-    }
-
-private:
-    BitMatrix& mMatrix;
-    const uint32_t mRow;
-    uint64_t mColumn = 0;
-};
 
 struct IndicatorValues {
     int left, right;
@@ -50,16 +47,6 @@ int FindIndicatorSymbol(const DetectionResultColumn* column, int from, int value
         }
     }
     return SymbolOfCodeword(value, cluster);
-}
-
-int FindDataSymbol(const std::pair<int, int>& codeword, const std::vector<RankedValue>* votes, int cluster) {
-    if (codeword.second > 0) return codeword.second;
-    if (votes) {
-        const auto seen = std::find_if(votes->begin(), votes->end(),
-                                       [&codeword](const RankedValue& vote) { return vote.value == codeword.first; });
-        if (seen != votes->end() && seen->symbol > 0) return seen->symbol;
-    }
-    return SymbolOfCodeword(codeword.first, cluster);
 }
 
 }  // namespace

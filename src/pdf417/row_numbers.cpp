@@ -37,6 +37,12 @@ public:
 private:
     bool IsStopped() const { return mResult.hints && mResult.hints->skip; }
 
+    // The cluster is that of the row. MicroPDF417 counts the clusters from the left row address.
+    bool HasSoundRow(const Codeword& codeword) const {
+        const int shift = mResult.micro ? (mResult.rapStarts >> 16) - 1 : 0;
+        return codeword.rowNumber != -1 && codeword.cluster == (codeword.rowNumber + shift) % 3 * 3;
+    }
+
     void SetOffsets() {
         DetectionResult& r = mResult;
         const int firstRow = r.columns[1]->box->minY;
@@ -63,9 +69,7 @@ private:
                 if (!codeword) continue;
                 codeword->rowNumber = left->rowNumber;
                 if (column == mResult.clusterColumn) codeword->cluster = left->cluster;
-                const bool isConsistent =
-                    mResult.micro ? codeword->cluster == (left->value - 1) % 3 * 3 : codeword->HasConsistentRowNumber();
-                if (codeword->IsValid() && !isConsistent) codeword->Invalidate();
+                if (codeword->IsValid() && !HasSoundRow(*codeword)) codeword->Invalidate();
             }
         }
     }
@@ -74,7 +78,7 @@ private:
     // don't fit. True when it still has no sound row.
     bool TakeRowOf(const Codeword& indicator, Codeword& codeword, int& misses) const {
         const int expected = mResult.micro ? indicator.cluster : indicator.rowNumber % 3 * 3;
-        if (codeword.HasConsistentRowNumber()) return false;
+        if (HasSoundRow(codeword)) return false;
         if (codeword.symbol >= 1) {
             if (codeword.cluster == expected) {
                 codeword.rowNumber = indicator.rowNumber;
@@ -82,7 +86,7 @@ private:
             } else {
                 ++misses;
             }
-            return !codeword.HasConsistentRowNumber();
+            return !HasSoundRow(codeword);
         }
         const bool hasRow = codeword.symbol < 0 && codeword.rowNumber != -1;
         if (!hasRow && (codeword.symbol < 0 || codeword.cluster == expected)) codeword.rowNumber = indicator.rowNumber;
@@ -147,7 +151,7 @@ private:
         int first = 0;
         const auto isAnchor = [this, column](int row) {
             const Codeword* codeword = Data(column, row);
-            return codeword && codeword->IsValid() && codeword->HasConsistentRowNumber();
+            return codeword && codeword->IsValid() && HasSoundRow(*codeword);
         };
         while (first < count && !isAnchor(first)) ++first;
         if (first == count) return;
@@ -163,7 +167,7 @@ private:
         for (int anchor = first, row = first + 1; row < count; ++row) {
             Codeword* codeword = Data(column, row);
             if (!codeword || !codeword->IsValid()) continue;
-            if (codeword->HasConsistentRowNumber()) {
+            if (HasSoundRow(*codeword)) {
                 anchor = row;
                 continue;
             }
@@ -184,8 +188,7 @@ private:
             if (IsStopped()) return 0;
             for (int row = 0; row < mResult.codewordsPerColumn; ++row) {
                 const Codeword* codeword = Data(column, row);
-                if (codeword && codeword->IsValid() && !codeword->HasConsistentRowNumber() &&
-                    TakeRowOfNeighbour(column, row)) {
+                if (codeword && codeword->IsValid() && !HasSoundRow(*codeword) && TakeRowOfNeighbour(column, row)) {
                     --unadjusted;
                 }
             }

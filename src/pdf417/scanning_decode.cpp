@@ -72,7 +72,7 @@ std::vector<ScannedSymbol> PDF417ScanningDecode(PDF417ScanningContext& context, 
     for (PointSet points : detectorResult->pointSets) {
         if (context.hints && context.hints->skip) break;
         const int minWidth = EstimateMinCodewordWidth(points), maxWidth = EstimateMaxCodewordWidth(points);
-        if (maxWidth < kModules || minWidth > maxWidth) continue;
+        if (maxWidth < 1 || minWidth > maxWidth) continue;
         context.moduleWidth = static_cast<float>(minWidth + maxWidth) / (2 * kModules);
         const AreaRows rows = CalcAreaRows(points, codeArea, detectorResult->rotated, image->GetRows());
         const OVRef<DetectionResult> detection = BuildDetectionResult(

@@ -9,6 +9,7 @@
 #include "pipeline/geometry_helpers.h"
 #include "pipeline/region_comparison.h"
 #include "pipeline/result_clarity.h"
+#include "platform/base/mathutils.h"
 #include "platform/imaging/ov_transform.h"
 
 namespace orvane::lvx {
@@ -59,7 +60,7 @@ void SetLinearDetails(const matrixcore::Result& result, COneDCodeDetails& detail
 OV_Quad MakeQuad(const std::vector<OVRef<matrixcore::ResultPoint>>& points) {
     OVQuadPoints corners{};
     for (size_t i = 0; i < std::min(corners.size(), points.size()); ++i) {
-        if (points[i]) corners[i] = {static_cast<int>(points[i]->getX()), static_cast<int>(points[i]->getY())};
+        if (points[i]) corners[i] = {MathUtils::truncate(points[i]->getX()), MathUtils::truncate(points[i]->getY())};
     }
     return OV_Quad(corners);
 }
@@ -219,7 +220,6 @@ template <class Face>
 void DecodedBarcodeElement<Face>::SetFormat(BarcodeFormat format) {
     payload.format = format;
     if (format) payload.formatString = GetBarcodeFormatName(format);
-    payload.SelectDetails();
 }
 template <class Face>
 void DecodedBarcodeElement<Face>::SetText(const char* text) {

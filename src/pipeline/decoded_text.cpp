@@ -13,8 +13,9 @@ constexpr const char* kWarning = "Warning: Unknown character encoding. Retrieve 
 
 bool AppendConverted(const std::string& text, const matrixcore::ECISegment& segment, std::string& converted) {
     const int64_t size = static_cast<int64_t>(text.size());
-    const int64_t start = std::clamp<int64_t>(segment.start, 0, size);
-    const int64_t end = std::clamp<int64_t>(int64_t(segment.start) + std::max(segment.length, 0), start, size);
+    const bool isEmpty = segment.start < 0 || segment.length < 0;
+    const int64_t start = isEmpty ? 0 : std::min<int64_t>(segment.start, size);
+    const int64_t end = isEmpty ? 0 : std::min<int64_t>(start + segment.length, size);
     const auto* source = reinterpret_cast<const unsigned char*>(text.data()) + start;
     const int length = static_cast<int>(end - start);
     int needed = 0;

@@ -25,7 +25,7 @@ TEST(DecodedText, FollowsTheSegments) {
              {"gap", "abcd", {{3, 0, 1}, {3, 3, 1}}, "ad"},
              {"unknown set", "ab", {{3, 0, 1}, {14, 1, 1}}, warning},
              {"segment outside", "abcde", {{26, 3, 10}}, "abcde"},
-             {"negative segment", "ab", {{26, 0, 2}, {26, -5, 3}, {26, 0, -1}}, "ab"},
+             {"negative segment", "ab", {{26, 0, 2}, {26, -2, 3}, {26, 0, -1}}, "ab"},
          }) {
         std::string text = ConvertTextByECISegments(c.text, c.segments);
         std::erase(text, '\0');

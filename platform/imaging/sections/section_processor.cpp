@@ -23,6 +23,7 @@ OVSectionProcessorBase::OVSectionProcessorBase(OV_TaskSettingBase* setting, cons
 OVSectionProcessorBase::~OVSectionProcessorBase() = default;
 
 std::string OVSectionProcessorBase::CalcSectionUnitHashId(OVRegionObject* region) const {
+    if (!mTree) return "";
     return OVHashAlgorithm::GenerateHash(mTree->GetSectionKey() + region->GetRegionHashId());
 }
 
@@ -109,7 +110,8 @@ int RoiPredetectionSectionProcessor::ExecuteSection(OVRef<OVRegionObject> region
         unit->AddElement(element);
         output->PushBackSectionResult(OST_PREDETECTION, element);
         if (!GetNextProcessor()) continue;
-        // A task without a number of its own leaves a region when it has given something. The others count all the same.
+        // A task without a number of its own leaves a region when it has given something. The others count all the
+        // same.
         SectionOutputStruct ownOutput(output->GetTargetROIDefName(), output->GetTaskOutput(), output->GetSemaphore());
         OVRef<SectionResultUnitBase> nextUnit;
         const int code = GetNextProcessor()->ExecuteSection(element, nextUnit, &ownOutput, clearCache);

@@ -51,7 +51,7 @@ std::vector<AlignmentRectangle> CoverAlignmentGridCells(const PositionGrid& grid
         for (int column = 0; column < cells; column++) {
             AlignmentRectangle rectangle;
             if (covered[size_t(row) * cells + column] ||
-                !FindAlignmentCellRectangle(row, column, grid.count, grid.points, rectangle)) {
+                !FindAlignmentCellRectangle(row, column, grid.count, grid.count, grid.points, rectangle)) {
                 continue;
             }
             cover.push_back(rectangle);
@@ -126,11 +126,12 @@ OVRef<BitMatrix> SampleByAlignmentGrid(const LVXQRModuleSampler& sampler, const 
 
 }  // namespace
 
-bool FindAlignmentCellRectangle(int row, int column, int positions, const std::vector<PointF>& gridPoints,
+bool FindAlignmentCellRectangle(int row, int column, int rows, int columns, const std::vector<PointF>& gridPoints,
                                 AlignmentRectangle& out) {
-    const auto isEdge = [positions](int index) { return index == -1 || index == positions; };
+    const auto isEdgeRow = [rows](int index) { return index == -1 || index == rows; };
+    const auto isEdgeColumn = [columns](int index) { return index == -1 || index == columns; };
     const auto isAcceptable = [&](int r, int c) {
-        return isEdge(r) || isEdge(c) || gridPoints[size_t(r) * positions + c].x >= 0;
+        return isEdgeRow(r) || isEdgeColumn(c) || gridPoints[size_t(r) * columns + c].x >= 0;
     };
     const auto isBetter = [](const AlignmentRectangle& a, const AlignmentRectangle& b) {
         if (a.inner != b.inner) return a.inner;
@@ -141,12 +142,13 @@ bool FindAlignmentCellRectangle(int row, int column, int positions, const std::v
     for (int top = row; top >= -1; top--) {
         for (int left = column; left >= -1; left--) {
             if (!isAcceptable(top, left)) continue;
-            for (int right = column + 1; right <= positions; right++) {
-                if (!isAcceptable(top, right) || (left == -1 && right == positions)) continue;
-                for (int bottom = row + 1; bottom <= positions; bottom++) {
+            for (int right = column + 1; right <= columns; right++) {
+                if (!isAcceptable(top, right) || (left == -1 && right == columns)) continue;
+                for (int bottom = row + 1; bottom <= rows; bottom++) {
                     if (!isAcceptable(bottom, right) || !isAcceptable(bottom, left)) continue;
-                    if (top == -1 && bottom == positions) continue;
-                    const bool inner = !isEdge(top) && !isEdge(bottom) && !isEdge(left) && !isEdge(right);
+                    if (top == -1 && bottom == rows) continue;
+                    const bool inner =
+                        !isEdgeRow(top) && !isEdgeRow(bottom) && !isEdgeColumn(left) && !isEdgeColumn(right);
                     const AlignmentRectangle rectangle{top, bottom, left, right, inner};
                     if (found && !isBetter(rectangle, out)) continue;
                     out = rectangle;

@@ -17,14 +17,14 @@ void SampleQRCandidate(const LVXQRModuleSampler& sampler, OVRef<LVXSamplerResult
 // that a binary image shows as well.
 bool SampleQRCandidateFromGrey(const LVXQRModuleSampler& sampler, LVXSamplerResult& candidate);
 
-// Part of the alignment grid between positions top..bottom, left..right; -1 and the number of positions are
+// Part of the alignment grid between positions top..bottom, left..right; -1 and the number of rows or columns are
 // the edges of the symbol.
 struct AlignmentRectangle {
     int top, bottom, left, right;
     bool inner;  // no side is an edge of the symbol
 };
 // The best rectangle of confirmed patterns around one cell of the grid; false when there is none.
-bool FindAlignmentCellRectangle(int row, int column, int positions, const std::vector<OVPoint_<float>>& gridPoints,
-                                AlignmentRectangle& out);
+bool FindAlignmentCellRectangle(int row, int column, int rows, int columns,
+                                const std::vector<OVPoint_<float>>& gridPoints, AlignmentRectangle& out);
 
 }  // namespace orvane::lvx

@@ -160,11 +160,11 @@ TEST(FindAlignmentCellRectangle, AvoidsUnconfirmedPatterns) {
     constexpr int kPositions = 3;
     std::vector<OVPoint_<float>> points(9, {10, 10});
     AlignmentRectangle rectangle;
-    ASSERT_TRUE(FindAlignmentCellRectangle(0, 0, kPositions, points, rectangle));
+    ASSERT_TRUE(FindAlignmentCellRectangle(0, 0, kPositions, kPositions, points, rectangle));
     EXPECT_EQ((std::vector{rectangle.top, rectangle.bottom, rectangle.left, rectangle.right}),
               (std::vector{0, 1, 0, 1}));
     points[4].x = -10;  // the one in the middle
-    ASSERT_TRUE(FindAlignmentCellRectangle(0, 0, kPositions, points, rectangle));
+    ASSERT_TRUE(FindAlignmentCellRectangle(0, 0, kPositions, kPositions, points, rectangle));
     EXPECT_TRUE(rectangle.inner);
     EXPECT_EQ((rectangle.bottom - rectangle.top) * (rectangle.right - rectangle.left), 2);
 }

@@ -26,23 +26,24 @@ float Distance(const Place& a, const Place& b) { return static_cast<float>(a.Dis
 
 }  // namespace
 
+bool AztecSampler::WalkFromCentre(const OVQuadPoints& located, Corners& corners) {
+    Place centre;
+    for (const Pixel& corner : located) centre.Set(centre.x + float(corner.x) / 4, centre.y + float(corner.y) / 4);
+    const bool isInside =
+        centre.x >= 0 && centre.y >= 0 && centre.x < float(imageWidth) && centre.y < float(imageHeight);
+    return isInside && FindBullsEyeCorners(centre, corners);
+}
+
 // The corners are those of the square through the centres of the modules round the bull's-eye.
-bool AztecSampler::FindBullseye(OVQuadPoints located, Corners& corners) {
+bool AztecSampler::FitFromOutline(OVQuadPoints located, Corners& corners) {
     if (!OV_Quad(located).IsClockwise()) std::swap(located[1], located[3]);
     Corners guess;
-    Place centre;
-    for (int i = 0; i < 4; ++i) {
-        guess[i] = ToPlace(located[(i + 1) % 4]);
-        centre.Set(centre.x + guess[i].x / 4, centre.y + guess[i].y / 4);
-    }
-    if (!(centre.x >= 0 && centre.y >= 0 && centre.x < float(imageWidth) && centre.y < float(imageHeight))) {
-        return false;
-    }
+    for (int i = 0; i < 4; ++i) guess[i] = ToPlace(located[(i + 1) % 4]);
     // Localization tells the outline of a bull's-eye of either size, with or without the modules round it.
     for (float radius : {4.5f, 6.5f, 3.5f, 5.5f}) {
         if (FitBullseye(guess, radius, corners)) return true;
     }
-    return FindBullsEyeCorners(centre, guess) && FitBullseye(guess, float(nbCenterLayers), corners);
+    return WalkFromCentre(located, guess) && FitBullseye(guess, float(nbCenterLayers), corners);
 }
 
 // In parts of a pixel, which small modules need. The radius is that of the guess, in modules.
@@ -80,7 +81,7 @@ bool AztecSampler::FindBullsEyeCorners(const Place& centre, Corners& corners) {
     const float ratio = 1.5f / float(2 * nbCenterLayers - 3);
     for (int i : {0, 1}) {
         const int opposite = i + 2;
-        const Pixel diagonal = Truncated({inner[i].x - inner[opposite].x, inner[i].y - inner[opposite].y});
+        const Pixel diagonal = Truncated({inner[i].x - inner[3].x, inner[i].y - inner[opposite].y});
         const Place step(ratio * float(diagonal.x), ratio * float(diagonal.y));
         corners[i] = ToPlace(Rounded({inner[i].x + step.x, inner[i].y + step.y}));
         corners[opposite] = ToPlace(Rounded({inner[opposite].x - step.x, inner[opposite].y - step.y}));

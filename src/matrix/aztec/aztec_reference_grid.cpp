@@ -215,7 +215,9 @@ bool AztecSampler::SampleByReferenceGrid(AztecSamplerResult& result, OVRef<OVMat
                              x.first, y.first, modules);
         }
     }
-    result.SetConfidence(ScoreModuleMatrix(moduleGrey, modules));
+    constexpr int kNotMeasured = 100;
+    const bool hasGrey = secondImage_ && !secondImage_->empty();
+    result.SetConfidence(hasGrey ? ScoreModuleMatrix(moduleGrey, modules) : kNotMeasured);
     result.SetBitMatrix(modules);
     return true;
 }

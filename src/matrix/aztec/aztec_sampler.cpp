@@ -27,9 +27,6 @@ int ReadBits(const BitArray& bits, int first, int count) {
     return value;
 }
 
-// The three modules of each corner, clockwise from the one where reading begins.
-constexpr bool kOrientationMarks[12] = {true, true, true, false, true, true, true, false, false, false, false, false};
-
 }  // namespace
 
 AztecSampler::AztecSampler(OVRef<OVMatrix> binaryImage, OVRef<OVMatrix> secondImage, DecodeHints* hints)
@@ -49,14 +46,32 @@ OVRef<OVMatrix> AztecSampler::CreateTransform(Point topLeft, Point topRight, Poi
 }
 
 OVRef<AztecSamplerResult> AztecSampler::RunAztecSampler(const LVX_CodeArea& codeArea) {
+    Begin(codeArea);
+    Corners modeMessage;
+    if (!WalkFromCentre(codeArea.aztec.corners, modeMessage) || !ReadModeMessage(modeMessage, false)) return {};
+    return FinishResult(GetMatrixCornerPoints(modeMessage), modeMessage);
+}
+
+OVRef<AztecSamplerResult> AztecSampler::FitModuleGrid(const LVX_CodeArea& codeArea) {
+    Begin(codeArea);
+    Corners modeMessage;
+    if (!FitFromOutline(codeArea.aztec.corners, modeMessage) || !ReadModeMessage(modeMessage, true)) return {};
+    AztecGridFit fit(*image_, SquareOfRadius(float(nbCenterLayers)), modeMessage);
+    const bool isFitted = fit.Fit(nbCenterLayers, GetHalfSide());
+    return FinishResult(
+        isFitted ? fit.ToImage(SquareOfRadius(float(GetHalfSide()) + 0.5f)) : GetMatrixCornerPoints(modeMessage),
+        modeMessage);
+}
+
+OVRef<AztecSamplerResult> AztecSampler::FinishResult(Corners symbol, const Corners& modeMessage) const {
+    std::rotate(symbol.begin(), symbol.begin() + shift, symbol.end());
+    return MakeResult(symbol, compact && nbLayers > 0 ? nullptr : &modeMessage);
+}
+
+void AztecSampler::Begin(const LVX_CodeArea& codeArea) {
     codeAreaModuleSize = codeArea.moduleSize;
     nbLayers = nbDataBlocks = nbCenterLayers = 0;
     mirrored = false;
-    Corners symbol, modeMessage;
-    if (!Detect(codeArea, symbol, modeMessage)) return {};
-
-    std::rotate(symbol.begin(), symbol.begin() + shift, symbol.end());
-    return MakeResult(symbol, compact && nbLayers > 0 ? nullptr : &modeMessage);
 }
 
 // The corners in the order of the symbol's own rows, and those of the bull's-eye where they are still needed.
@@ -77,24 +92,21 @@ OVRef<AztecSamplerResult> AztecSampler::MakeResult(const Corners& symbol, const 
     return result;
 }
 
-bool AztecSampler::Detect(const LVX_CodeArea& codeArea, Corners& symbol, Corners& modeMessage) {
-    if (!FindBullseye(codeArea.aztec.corners, modeMessage) || !ReadModeMessage(modeMessage)) return false;
-    symbol = GetMatrixCornerPoints(modeMessage);
-    return true;
-}
-
 // As it lies, mirrored or one after the other.
-bool AztecSampler::ReadModeMessage(Corners& corners) {
+bool AztecSampler::ReadModeMessage(Corners& corners, bool isFitted) {
     const int mode = hints_ && hints_->specification ? hints_->specification->GetMirrorModeValue() : MM_BOTH;
-    if (mode != MM_MIRROR && TryReading(corners)) return true;
+    if (mode != MM_MIRROR && TryReading(corners, isFitted)) return true;
     if (mode == MM_NORMAL) return false;
     std::swap(corners[1], corners[3]);
-    mirrored = TryReading(corners);
+    mirrored = TryReading(corners, isFitted);
     return mirrored;
 }
 
-bool AztecSampler::TryReading(Corners& corners) {
-    return (ExtractParameters(corners) || RetryWithRefinedCorners(corners)) && (nbLayers > 0 || StandsAlone(corners));
+// What passes for a rune is read again: it may be a compact symbol whose message was sampled askew. So is a message
+// that took every correction there is: one in 200 spoilt ones passes for another symbol's.
+bool AztecSampler::TryReading(Corners& corners, bool isFitted) {
+    const bool isRead = ExtractParameters(corners) && (isFitted || (nbLayers > 0 && isMessageSure));
+    return (isRead || RetryWithRefinedCorners(corners)) && (nbLayers > 0 || StandsAlone(corners));
 }
 
 // A rune has no data that would confirm it. But it has no data layers around it either, unlike a compact symbol whose
@@ -126,7 +138,10 @@ bool AztecSampler::ExtractParameters(const Corners& corners) {
         }
     }
 
-    if (CorrectAztecModeMessage(message, compact)) {
+    int corrected = 0;
+    if (CorrectAztecModeMessage(message, compact, &corrected)) {
+        const int mostCorrected = compact ? 2 : 3;
+        isMessageSure = corrected < mostCorrected;
         const int layerBits = compact ? 2 : 5, codewordBits = compact ? 6 : 11;
         nbLayers = ReadBits(*message, 0, layerBits) + 1;
         nbDataBlocks = ReadBits(*message, layerBits, codewordBits) + 1;
@@ -141,29 +156,21 @@ bool AztecSampler::ExtractParameters(const Corners& corners) {
     }
     // Two wrong words could still be corrected, but then one in 200 spoilt messages would pass for a rune.
     constexpr int kMostCorrected = 1;
-    int corrected = 0;
     if (!CorrectAztecModeMessage(rune, compact, &corrected) || corrected > kMostCorrected) return false;
     nbLayers = 0;
     nbDataBlocks = ReadBits(*rune, 0, 8);
     return true;
 }
 
+// Only one side has dark modules at both ends. The modules next to them tell a mirrored symbol, whose message may pass
+// for another one when it is read backwards.
 bool AztecSampler::FindOrientation(const OVRef<BitArray> (&sides)[4]) {
-    constexpr int kMostErrors = 2;
-    const auto last = int(sides[0]->size) - 1;
-    int fewest = kMostErrors + 1;
-    for (int first = 0; first < 4; ++first) {
-        int errors = 0;
-        for (int corner = 0; corner < 4; ++corner) {
-            const BitArray &before = *sides[(first + corner + 3) % 4], &behind = *sides[(first + corner) % 4];
-            const bool* marks = kOrientationMarks + 3 * corner;
-            errors += (before.get(last - 1) != marks[0]) + (behind.get(0) != marks[1]) + (behind.get(1) != marks[2]);
-        }
-        if (errors >= fewest) continue;
-        fewest = errors;
-        shift = first;
+    for (shift = 0; shift < 4; ++shift) {
+        const BitArray& side = *sides[shift];
+        const int last = int(side.size) - 1;
+        if (side.get(0) && side.get(last)) return side.get(1) || !side.get(last - 1);
     }
-    return fewest <= kMostErrors;
+    return false;
 }
 
 OVRef<BitArray> AztecSampler::SampleLine(const OVPoint_<float>& from, const OVPoint_<float>& to, int size) {
@@ -183,20 +190,18 @@ int AztecSampler::GetHalfSide() const {
     return compact ? 2 * nbLayers + 5 : 2 * nbLayers + 7 + (2 * nbLayers + 6) / 15;
 }
 
-AztecSampler::Corners AztecSampler::GetMatrixCornerPoints(const Corners& modeMessage) const {
-    AztecGridFit fit(*image_, SquareOfRadius(float(nbCenterLayers)), modeMessage);
-    if (fit.Fit(nbCenterLayers, GetHalfSide())) return fit.ToImage(SquareOfRadius(float(GetHalfSide()) + 0.5f));
-    return ExtrapolateCorners(modeMessage);
-}
-
 // Along the diagonals of the bull's-eye, then onto the border that is there.
-AztecSampler::Corners AztecSampler::ExtrapolateCorners(const Corners& modeMessage) const {
-    const float ratio = (float(GetHalfSide()) + 0.5f - float(nbCenterLayers)) / float(2 * nbCenterLayers);
+AztecSampler::Corners AztecSampler::GetMatrixCornerPoints(const Corners& modeMessage) const {
+    const float ratio = float(GetHalfSide() - nbCenterLayers) / float(2 * nbCenterLayers);
+    const auto reach = [ratio](float from, float to) {
+        const int distance = MathUtils::truncate(to - from);
+        return ratio * float(distance > 0 ? distance + 1 : distance - 1);
+    };
     OVQuadPoints vertices;
     for (int i = 0; i < 4; ++i) {
         const OVPoint_<float>&corner = modeMessage[i], &opposite = modeMessage[(i + 2) % 4];
-        vertices[i].Set(MathUtils::round(corner.x + ratio * (corner.x - opposite.x)),
-                        MathUtils::round(corner.y + ratio * (corner.y - opposite.y)));
+        vertices[i].Set(MathUtils::round(corner.x + reach(opposite.x, corner.x)),
+                        MathUtils::round(corner.y + reach(opposite.y, corner.y)));
     }
     if (mirrored) std::swap(vertices[1], vertices[3]);
 

@@ -20,6 +20,8 @@ public:
 
     // Empty when there is no symbol. A rune gets no transform.
     OVRef<AztecSamplerResult> RunAztecSampler(const LVX_CodeArea& codeArea);
+    // In parts of a pixel, for symbols whose modules are too small or blurred to be followed pixel by pixel.
+    OVRef<AztecSamplerResult> FitModuleGrid(const LVX_CodeArea& codeArea);
 
     // The two other ways to the grid of a full-range symbol whose modules don't decode: a new transform from lines
     // through the centre, ...
@@ -33,18 +35,19 @@ private:
     static Corners SquareOfRadius(float r) { return {{{r, -r}, {r, r}, {-r, r}, {-r, -r}}}; }
 
     OVRef<AztecSamplerResult> MakeResult(const Corners& symbol, const Corners* modeMessage) const;
-    bool Detect(const LVX_CodeArea& codeArea, Corners& symbol, Corners& modeMessage);
-    bool ReadModeMessage(Corners& corners);
-    bool TryReading(Corners& corners);
+    OVRef<AztecSamplerResult> FinishResult(Corners symbol, const Corners& modeMessage) const;
+    void Begin(const LVX_CodeArea& codeArea);
+    bool ReadModeMessage(Corners& corners, bool isFitted);
+    bool TryReading(Corners& corners, bool isFitted);
     bool StandsAlone(const Corners& modeMessage) const;
     bool ExtractParameters(const Corners& corners);
     bool FindOrientation(const OVRef<matrixcore::BitArray> (&sides)[4]);
     OVRef<matrixcore::BitArray> SampleLine(const OVPoint_<float>& from, const OVPoint_<float>& to, int size);
     Corners GetMatrixCornerPoints(const Corners& modeMessage) const;
-    Corners ExtrapolateCorners(const Corners& modeMessage) const;
     int GetHalfSide() const;
 
-    bool FindBullseye(OVQuadPoints located, Corners& corners);
+    bool WalkFromCentre(const OVQuadPoints& located, Corners& corners);
+    bool FitFromOutline(OVQuadPoints located, Corners& corners);
     bool FindBullsEyeCorners(const OVPoint_<float>& centre, Corners& corners);
     OVPoint_<float> GetFirstDifferent(const OVPoint_<float>& from, int colour, int dx, int dy) const;
     bool IsWhiteOrBlackRectangle(Corners corners) const;
@@ -62,6 +65,7 @@ private:
     float moduleSize = 0;    // along the mode message
     float codeAreaModuleSize = 0;
     bool mirrored = false;
+    bool isMessageSure = false;  // more words could have been corrected
     int imageWidth, imageHeight;
     int shift = 0;  // side of the bull's-eye that has the full orientation mark
 };

@@ -77,6 +77,14 @@ TEST(AztecSampler, MirrorModes) {
     }
 }
 
+// Read backwards, its message passes for that of a larger symbol.
+TEST(AztecSampler, MirroredMessagesAreNotReadBackwards) {
+    const Reading reading = Locate(DrawZone({"92", std::string(59, 'a'), {"--vers=9"}}, {.mirrored = true}, false));
+    ASSERT_TRUE(reading.symbol);
+    EXPECT_TRUE(reading.symbol->mirrored);
+    EXPECT_EQ(reading.symbol->nbLayers, 5);
+}
+
 // With half of the check codewords wrong a symbol may as well be another one.
 TEST(AztecDecoder, KeepsAReserve) {
     const Reading reading = Locate(DrawZone({"92", "reserve", {"--vers=1"}}, {}, true));

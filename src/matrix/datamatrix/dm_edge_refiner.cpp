@@ -38,15 +38,17 @@ float MeasureColourShare(const OVMatrix& image, const OV_LineSegment& line, uint
 
 ResultPoint ToResultPoint(const OVPoint_<int>& point) { return {point.x, point.y}; }
 
-// Scores the side at one place; true when it looks like a timing side.
-bool MeasureTiming(const OVMatrix& image, Position& position, int shortRunLimit, float& moduleWidth) {
+// Scores the side at one place; true when it looks more like a timing side than one of so many transitions.
+bool MeasureTiming(const OVMatrix& image, Position& position, int mostTransitions, int shortRunLimit,
+                   float& moduleWidth) {
     std::vector<int> runs;
     uint8_t startColour = 0;
     position.transitions =
         CountTransitionsBetween(image, ToResultPoint(ClampIntoImage(image, position.line.GetVertex(0))),
                                 ToResultPoint(ClampIntoImage(image, position.line.GetVertex(1))), &runs, &startColour);
     // The run that the line starts in isn't among them.
-    return IsRegularTimingRuns(runs, uint8_t(~startColour), shortRunLimit, moduleWidth);
+    return position.transitions > mostTransitions &&
+           IsRegularTimingRuns(runs, uint8_t(~startColour), shortRunLimit, moduleWidth);
 }
 
 // The neighbours of the best place that score nearly as well; the side goes to their middle.
@@ -136,8 +138,8 @@ bool RefineDataMatrixCorners(const OVMatrix& image, const DecodeHints* hints, OV
         if (sideKind == DMSK_SOLID) {
             position.inkShare = MeasureColourShare(image, position.line, kInk);
             if (best < 0 || position.inkShare > positions[best].inkShare) best = index;
-        } else if (MeasureTiming(image, position, shortRunLimit, moduleWidth) &&
-                   (best < 0 || position.transitions > positions[best].transitions)) {
+        } else if (MeasureTiming(image, position, best < 0 ? -1 : positions[best].transitions, shortRunLimit,
+                                 moduleWidth)) {
             best = index;
         }
     };

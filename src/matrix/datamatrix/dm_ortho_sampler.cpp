@@ -265,6 +265,7 @@ OVRef<LVXSamplerResult> DMOrthoSampler::SupplementLocationInfo(const LVX_CodeAre
             choice.TryAllSizes(codeArea.sizeSettings.get());
         if (hints_) hints_->borderScore = MathUtils::round(100 * choice.fit.score);
         if (!choice.fit.transform) return {};
+        isSizeGuessed = !isCounted || choice.columns != columns || choice.rows != rows;
         columns = choice.columns;
         rows = choice.rows;
         transform = choice.fit.transform;

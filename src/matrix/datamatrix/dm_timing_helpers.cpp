@@ -61,14 +61,16 @@ bool SampleTimingEdgePoints(const OVMatrix& image, const OVRef<ResultPoint>& ori
 }
 
 bool ChooseTimingProbeLine(const OVMatrix& image, OV_LineSegmentEnhanced& side, float moduleSize, int& modules) {
-    const int step = std::max(MathUtils::round(0.25f * moduleSize), 1);
+    // Outwards first, then back across the side; whole pixels, though the steps needn't be.
+    const float step = std::max(0.25f * moduleSize, 1.0f);
+    const int one = MathUtils::round(step), back = 2 * one - MathUtils::round(3 * step);
+    const int outwards[5] = {0, one, 2 * one, back, back - one};
     const OV_LineSegmentEnhanced* chosen = nullptr;
     std::array<OV_LineSegmentEnhanced, 5> lines;
     int bound = std::numeric_limits<int>::max();
-    constexpr int kSteps[5] = {0, -1, -2, 1, 2};  // outwards first
     for (int i = 0; i < 5; ++i) {
         lines[i] = side;
-        lines[i].TranslateBasedOnDirection(LSTD_RIGHT, kSteps[i] * step);
+        lines[i].TranslateBasedOnDirection(LSTD_LEFT, outwards[i]);
         const OV_BinaryImageProbeLine probe({&image, lines[i]}, 0);
         const OV_BinaryImageProbeLine::SegmentVec& runs = probe.GetSegmentInfoVector();
         float size = moduleSize, score = 0;

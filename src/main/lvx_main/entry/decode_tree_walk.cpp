@@ -134,7 +134,6 @@ void KeepFastScanRecord(Records& records, const OVRef<LVXDecodeResultAndTransfor
 
 bool IsGoodEnough(const LocalizedBarcodeObject& zone, const DecodeBarcodeObject& barcode, size_t nodeIndex) {
     constexpr int kSureResult = 30, kSureFastScanResult = 55, kReadableModule = 2;
-    if (barcode.payload.format & kAddOnFormats) return false;  // its code is still missing
     if (!IsFastScanned(zone)) return barcode.GetConfidence() > kSureResult;
     return nodeIndex == 0 && !zone.scanRunLists.empty() && barcode.GetConfidence() > kSureFastScanResult &&
            zone.GetModuleSize() >= kReadableModule;

@@ -16,8 +16,7 @@ namespace orvane::lvx {
 namespace {
 
 // A scratch along the rows leaves two readable parts.
-constexpr uint64_t kSplittableFormats = kPlainLinearFormats | BF_GS1_DATABAR | BF_TELEPEN | BF_TELEPEN_NUMERIC |
-                                        BF_NONSTANDARD_BARCODE | BF_PHARMACODE_ONE_TRACK;
+constexpr uint64_t kSplittableFormats = BF_ONED | BF_GS1_DATABAR | BF_PHARMACODE_ONE_TRACK;
 constexpr unsigned char kInk = 255;
 
 using Results = std::vector<OVRef<DecodeBarcodeObject>>;
@@ -182,6 +181,11 @@ OVPoint_<int> CalcPlaceOfMain(const DecodeBarcodeObject& addOn) {
     return start.GetMidPoint();
 }
 
+// Without the add-on that may have been joined before.
+const OV_Quad& GetOwnBars(const DecodeBarcodeObject& main) {
+    return *main.extendedResults[main.extendedResults.size() > 1 ? 1 : 0];
+}
+
 // Whether the add-on may join; a text that was joined before goes back to its main part.
 bool TakesAddOn(DecodeBarcodeObject& main, const DecodeBarcodeObject& addOn, const OVPoint_<int>& place) {
     if (!(main.payload.format & kEanUpcFormats) || main.extendedResults.empty() || addOn.extendedResults.empty()) {
@@ -190,6 +194,8 @@ bool TakesAddOn(DecodeBarcodeObject& main, const DecodeBarcodeObject& addOn, con
     const intermediate_results::CExtendedBarcodeResult* joined = main.GetExtendedBarcodeResult(2);
     if (main.extendedResults.size() > 1 && (!joined || joined->GetFormat() != BF_TWO_DIGIT_ADD_ON)) return false;
     if (main.CalcPointPositionRelation(place, 1) != QPR_INSIDE) return false;
+    // Some digits of a code, read on their own, pass for an add-on.
+    if (GetOwnBars(main).CalcPointPositionRelation(addOn.GetCentralPoint(), 1) == QPR_INSIDE) return false;
     const size_t dash = main.payload.text.find('-');
     if (dash == std::string::npos) return true;
     if (main.payload.text.substr(dash + 1) == addOn.payload.text) return false;

@@ -30,15 +30,12 @@ constexpr int kStopAtFirstResult = 1;
 constexpr const char* kCanvasName = "[D330]Connblock_LocatedAreas.png";
 
 template <class Wrapper>
-void KeepOneForEachFormats(const std::vector<OVRef<Wrapper>>& candidates, uint64_t wanted,
-                           std::vector<OVRef<Wrapper>>& models) {
-    for (const OVRef<Wrapper>& candidate : candidates) {
-        const uint64_t formats = candidate->GetModelBarcodeFormats();
-        const bool isKnown = std::any_of(models.begin(), models.end(), [formats](const OVRef<Wrapper>& model) {
-            return model->GetModelBarcodeFormats() == formats;
-        });
-        if ((formats & wanted) && !isKnown) models.push_back(candidate);
-    }
+void KeepOneForEachFormats(const OVRef<Wrapper>& candidate, std::vector<OVRef<Wrapper>>& models) {
+    const uint64_t formats = candidate->GetModelBarcodeFormats();
+    const bool isKnown = std::any_of(models.begin(), models.end(), [formats](const OVRef<Wrapper>& model) {
+        return model->GetModelBarcodeFormats() == formats;
+    });
+    if (!isKnown) models.push_back(candidate);
 }
 
 OVRef<LVX_DnnModel> CollectModels(LVX_BarcodeReaderTaskSetting& task) {
@@ -47,14 +44,18 @@ OVRef<LVX_DnnModel> CollectModels(LVX_BarcodeReaderTaskSetting& task) {
     auto* localize = GetLocalizeCandidateBarcodesStage(task.GetSection(BarcodeLocalizationSection::kSectionType));
     if (localize) {
         for (LocalizationModeSetting& mode : localize->localizationModes) {
-            KeepOneForEachFormats(mode.CreateLocalizationModelWrapper(), task.GetBarcodeFormatIds(),
-                                  models->localizationModels);
+            for (const auto& model : mode.CreateLocalizationModelWrapper()) {
+                if (!(model->GetModelBarcodeFormats() & task.GetBarcodeFormatIds())) continue;
+                KeepOneForEachFormats(model, models->localizationModels);
+            }
         }
     }
     auto* decode = GetDecodeBarcodesStage(task.GetSection(BarcodeDecodingSection::kSectionType));
     if (decode) {
         for (DeblurModeSetting& mode : decode->deblurModes) {
-            KeepOneForEachFormats(mode.CreateDeblurModelWrapper(), ~uint64_t(0), models->deblurModels);
+            for (const auto& model : mode.CreateDeblurModelWrapper()) {
+                KeepOneForEachFormats(model, models->deblurModels);
+            }
         }
     }
     return models;

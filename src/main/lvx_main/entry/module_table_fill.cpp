@@ -1,10 +1,15 @@
 #include "main/lvx_main/entry/module_table_fill.h"
 
 #include "deblur/deblur_entries.h"
+#include "localization/locators/direct_scan_services.h"
 #include "main/lvx_img_readbarcode/micro_qr_decoder.h"
 #include "main/lvx_img_readbarcode/micro_qr_sampler.h"
 #include "matrix/aztec/aztec_entries.h"
 #include "oned/linear_services.h"
+#include "oned/multi_state_entry.h"
+#include "pdf417/micro_decoding.h"
+#include "pdf417/micro_scanning.h"
+#include "pdf417/micro_structure.h"
 
 namespace orvane::lvx {
 
@@ -12,6 +17,7 @@ void FillModuleFunctionTable(ModuleFunctionTable& table) {
     table.DecodeStackedDataBarFromSegments = DecodeStackedDataBarFromSegments;
     table.MeasureScanRowProfile = MeasureScanRowProfile;
     table.CreateAndDestroyOnedDecoder = CreateAndDestroyOnedDecoder;
+    table.DecodeMultiStateCode = DecodeMultiStateCode;
     table.CreateAztecSampler = CreateAztecSampler;
     table.RunAztecSamplerEntry = RunAztecSamplerEntry;
     table.RefitAztecSymbolEntry = RefitAztecSymbolEntry;
@@ -22,8 +28,20 @@ void FillModuleFunctionTable(ModuleFunctionTable& table) {
     table.DecodeAztecSymbol = DecodeAztecSymbol;
     table.RunDecodeMicroQR = matrixcore::qrcode::RunDecodeMicroQR;
     table.SampleMicroQRCode = SampleMicroQRCode;
+    table.DecodeMicroPDF417 = matrixcore::pdf417::DecodeMicroPDF417;
+    table.DecodeMicroPDF417CodewordsSlot = matrixcore::pdf417::DecodeMicroPDF417CodewordsSlot;
+    table.GetMicroPDF417RowAddressStarts = matrixcore::pdf417::GetMicroPDF417RowAddressStarts;
+    table.RebuildMicroPDF417ModuleMatrix = matrixcore::pdf417::RebuildMicroPDF417ModuleMatrix;
+    table.DirectScanSetQRContext = DirectScanSetQRContext;
+    table.DirectScanGetOneDExcludedRegions = DirectScanGetOneDExcludedRegions;
+    table.DirectScanClearHits = DirectScanClearHits;
+    table.DirectScanScanRows = DirectScanScanRows;
+    table.DirectScanGetHitCodeArea = DirectScanGetHitCodeArea;
+    table.DirectScanGetDataMatrixOrientation = DirectScanGetDataMatrixOrientation;
     table.RunDeblurQRCode = RunDeblurQRCode;
     table.RunDeblurMicroQRCode = RunDeblurMicroQRCode;
+    table.RunDeblurDataMatrix = RunDeblurDataMatrix;
+    table.RunDeblurAztecCode = RunDeblurAztecCode;
 }
 
 }  // namespace orvane::lvx

@@ -68,13 +68,9 @@ public:
             const bool isFirstPharmacode = has(a, BF_PHARMACODE);
             if (IsSure(isFirstPharmacode ? b : a)) return isFirstPharmacode ? Duplicate::kFirst : Duplicate::kSecond;
         }
-        // Of such a pair the second kind is the fuller reading.
-        for (const auto& [poorer, fuller] :
-             {std::pair<uint64_t, uint64_t>{BF_PHARMACODE_ONE_TRACK, BF_PHARMACODE_TWO_TRACK},
-              {kEanUpcFormats, kAddOnFormats}}) {
-            if (has(a, poorer) && has(b, fuller) && IsSure(b)) return Duplicate::kFirst;
-            if (has(b, poorer) && has(a, fuller) && IsSure(a)) return Duplicate::kSecond;
-        }
+        // Two tracks are the fuller reading.
+        if (has(a, BF_PHARMACODE_ONE_TRACK) && has(b, BF_PHARMACODE_TWO_TRACK) && IsSure(b)) return Duplicate::kFirst;
+        if (has(b, BF_PHARMACODE_ONE_TRACK) && has(a, BF_PHARMACODE_TWO_TRACK) && IsSure(a)) return Duplicate::kSecond;
         const auto support = [](const DecodeBarcodeObject& r) { return r.occurrenceCount + r.GetConfidence(); };
         return support(b) < support(a) ? Duplicate::kSecond : Duplicate::kFirst;
     }

@@ -201,6 +201,12 @@ TEST(LinearResultMerge, JoinsPartsAndAddOns) {
                {BF_EAN_13, "4006381333931", 60, {2, 10, 180, 40}},
                {BF_QR_CODE, "4006381333931", 90, {0, 100, 60, 60}}},
               {"4006381333931-51234", "4006381333931"}},
+             {"digits of the code read as an add-on",
+              {{BF_EAN_13, "4006381333931", 90, {0, 0, 190, 60}}, {BF_TWO_DIGIT_ADD_ON, "12", 90, {140, 10, 30, 50}}},
+              {"4006381333931"}},
+             {"a format that has no parts",
+              {{BF_TELEPEN, "abcd", 70, {0, 0, 200, 30}}, {BF_TELEPEN, "abcd", 80, {0, 30, 200, 30}}},
+              {"abcd", "abcd"}},
          }) {
         auto output = MakeOutput(c.results);
         MergeLinearResults(binary, OVTransform::GetIdentityMatrix(), &output);

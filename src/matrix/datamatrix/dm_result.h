@@ -1,0 +1,12 @@
+#pragma once
+
+#include "main/lvx_img_readbarcode/decoder_result.h"
+#include "main/lvx_img_readbarcode/result.h"
+
+namespace matrixcore::datamatrix {
+
+// Sets confidence, level and details of a result from what the decoder found in a symbol of that many modules.
+void CompleteDataMatrixResult(Result& result, const DecoderResult& decoded, int columns, int rows, bool isEcc000To140,
+                              int samplingConfidence);
+
+}  // namespace matrixcore::datamatrix

@@ -1,0 +1,83 @@
+#include <gtest/gtest.h>
+
+#include <cstdio>
+#include <cstdlib>
+
+#include "testing/page_reader.h"
+#include "testing/symbol_picture.h"
+
+namespace orvane::testing {
+namespace {
+
+struct PostalKind {
+    const char* name;
+    const char* format;  // as the result names it
+    SymbolRequest request;
+    std::string text;       // how the result begins
+    int mostDegrees = 180;  // to either side; nothing tells which way up some codes stand
+    double smallestModule = 3;
+};
+
+const std::vector<PostalKind>& PostalKinds() {
+    static const std::vector<PostalKind> kinds{
+        {"POSTNET", "POSTNET", {"40", "12345678901", {}}, "123456789014"},
+        {"PLANET", "PLANET", {"82", "12345678901", {}}, "123456789014"},
+        {"Intelligent Mail",
+         "USPSINTELLIGENTMAIL",
+         {"85", "01234567094987654321-01234567891", {}},
+         "0123456709498765432101234567891"},
+        {"Australia Post", "AUSTRALIANPOST", {"63", "96184209", {}}, "11,96184209,"},
+        {"Royal Mail", "RM4SCC", {"70", "SN34RD1A", {}}, "SN34RD1A"},
+        {"KIX", "KIX", {"90", "2500GG30250", {}}, "2500GG30250", 40},
+        {"two-track pharmacode", "PHARMACODE_TWO_TRACK", {"53", "29876543", {}}, "29876543", 40, 5},
+    };
+    return kinds;
+}
+
+// Pictures read of the count, none of them wrong.
+int CountRead(PageReader& reader, const PostalKind& kind, int count, std::mt19937& random) {
+    constexpr int kBarHeight = 10;  // modules, as such codes are printed
+    const DrawnSymbol symbol = DrawSymbol(kind.request, kBarHeight);
+    EXPECT_FALSE(symbol.modules.empty()) << symbol.error;
+    int read = 0;
+    for (int i = 0; i < count; ++i) {
+        Look look;
+        look.modulePixels = std::uniform_real_distribution<double>(kind.smallestModule, 8)(random);
+        look.degrees = std::uniform_real_distribution<double>(-kind.mostDegrees, kind.mostDegrees)(random);
+        look.noiseSigma = 5;  // 2 % of the range
+        const SymbolPicture picture = MakePicture(symbol, look, random);
+        const std::vector<ReadCode> codes = reader.Read(picture.image);
+        if (codes.size() == 1 && codes[0].format == kind.format && codes[0].text.starts_with(kind.text)) {
+            ++read;
+            continue;
+        }
+        std::printf("%s, %.1f pixels at %.0f degrees:", kind.name, look.modulePixels, look.degrees);
+        for (const ReadCode& code : codes) std::printf(" %s '%s'", code.format.c_str(), code.text.c_str());
+        std::printf("\n");
+        if (const char* folder = std::getenv("ORVANE_LOST_PICTURES")) {
+            WritePicture(std::string(folder) + "/" + kind.name + " " + std::to_string(i) + ".png", picture.image);
+        }
+        EXPECT_TRUE(codes.empty()) << kind.name;
+    }
+    return read;
+}
+
+TEST(PostalPageReading, EveryKindIsReadAtAnyAngle) {
+    PageReader reader(1);
+    std::mt19937 random(TestSeed(3));
+    for (const PostalKind& kind : PostalKinds()) EXPECT_GE(CountRead(reader, kind, 8, random), 7) << kind.name;
+}
+
+TEST(SlowPostalPageReading, Rates) {
+    PageReader reader(1);
+    std::mt19937 random(TestSeed(4));
+    const int count = TestCount(60);
+    for (const PostalKind& kind : PostalKinds()) {
+        const int read = CountRead(reader, kind, count, random);
+        std::printf("%-24s %d of %d\n", kind.name, read, count);
+        EXPECT_GE(read, count * 95 / 100) << kind.name;
+    }
+}
+
+}  // namespace
+}  // namespace orvane::testing

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
-#include <functional>
 
 #include "dpm/mark_statistics.h"
 #include "dpm/standardizer_helpers.h"
@@ -111,27 +110,6 @@ std::vector<double> CodeAreaStandardizer::ReadProfile(const std::vector<OVPoint_
         profile.push_back(markRefinement ? 255 - level : level);
     }
     return profile;
-}
-
-float CodeAreaStandardizer::MeasureCrossLineContrast(const OV_LineSegmentEnhanced& line, int depth, float share) const {
-    const OVPoint_<int> step = StepAcrossLine(line.GetAngle(180));
-    std::vector<OVPoint_<int>> pixels;
-    line.Pixelate(pixels);
-    std::vector<float> contrasts;
-    contrasts.reserve(pixels.size());
-    for (const OVPoint_<int>& pixel : pixels) {
-        int difference = 0, count = 0;
-        ForEachPairAcross(*secondaryImage, pixel, step, depth, [&](int, int outside, int inside) {
-            difference += inside - outside;
-            ++count;
-        });
-        contrasts.push_back(count == 0 ? 0 : static_cast<float>(std::abs(difference)) / count);
-    }
-    const size_t strongest = static_cast<size_t>(pixels.size() * share);
-    if (strongest == 0) return 0;
-    std::sort(contrasts.begin(), contrasts.end(), std::greater<>());
-    contrasts.resize(strongest);
-    return CalcMeanAndStdDev(contrasts).mean;
 }
 
 void JoinEdges(std::vector<EdgeRecord>& edges) {

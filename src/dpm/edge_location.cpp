@@ -238,10 +238,10 @@ private:
             candidate.score +=
                 0.125f * candidate.peakValleyContrast + periodic - CalcDistanceOfMarks(candidate.line, marks);
         }
-        candidate.score -=
-            mStandardizer.MeasureCrossLineContrast(candidate.line, MathUtils::round(mModuleSize / kPixelsAcross),
-                                                   isBinary ? 2 * kStrongestShare : kStrongestShare) /
-            10;
+        candidate.score -= MeasureCrossLineContrast(mStandardizer.Grey(), candidate.line,
+                                                    MathUtils::round(mModuleSize / kPixelsAcross),
+                                                    isBinary ? 2 * kStrongestShare : kStrongestShare) /
+                           10;
         if (isBinary && CalcSpan(extremes) < length / 2) candidate.score /= 2;
         return true;
     }

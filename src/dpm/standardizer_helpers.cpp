@@ -3,8 +3,10 @@
 #include <cmath>
 #include <cstdint>
 #include <cstdlib>
+#include <functional>
 #include <numeric>
 
+#include "dpm/mark_statistics.h"
 #include "platform/base/mathutils.h"
 #include "platform/imaging/ov_image_process.h"
 #include "platform/imaging/ov_transform.h"
@@ -117,6 +119,27 @@ OVPoint_<int> StepAcrossLine(int degrees) {
     if (beyond <= kSteepness) return near;
     if (beyond >= 90 - kSteepness) return next;
     return {near.x + next.x, near.y + next.y};
+}
+
+float MeasureCrossLineContrast(const OVMatrix& grey, const OV_LineSegmentEnhanced& line, int depth, float share) {
+    const OVPoint_<int> step = StepAcrossLine(line.GetAngle(180));
+    std::vector<OVPoint_<int>> pixels;
+    line.Pixelate(pixels);
+    std::vector<float> contrasts;
+    contrasts.reserve(pixels.size());
+    for (const OVPoint_<int>& pixel : pixels) {
+        int difference = 0, count = 0;
+        ForEachPairAcross(grey, pixel, step, depth, [&](int, int outside, int inside) {
+            difference += inside - outside;
+            ++count;
+        });
+        contrasts.push_back(count == 0 ? 0 : static_cast<float>(std::abs(difference)) / count);
+    }
+    const size_t strongest = static_cast<size_t>(pixels.size() * share);
+    if (strongest == 0) return 0;
+    std::sort(contrasts.begin(), contrasts.end(), std::greater<>());
+    contrasts.resize(strongest);
+    return CalcMeanAndStdDev(contrasts).mean;
 }
 
 PointsExtent GetPointsExtent(const OVQuadPoints& points) {

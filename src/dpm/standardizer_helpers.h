@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "platform/base/ovlinesegment.h"
 #include "platform/base/ovpoint.h"
 #include "platform/base/ovrect.h"
 #include "platform/imaging/ov_matrix.h"
@@ -45,11 +46,16 @@ void ForEachPairAcross(const OVMatrix& grey, const OVPoint_<int>& pixel, const O
     }
 }
 
+// Mean difference between the sides of a line, over the given share of its pixels with the greatest ones.
+float MeasureCrossLineContrast(const OVMatrix& grey, const OV_LineSegmentEnhanced& line, int depth, float share);
+
 // Extreme coordinates, all inclusive.
 struct PointsExtent {
     int minX = 0, maxX = 0, minY = 0, maxY = 0;
     int Width() const { return maxX - minX; }
     int Height() const { return maxY - minY; }
+    int Low(int axis) const { return axis == 0 ? minX : minY; }
+    int High(int axis) const { return axis == 0 ? maxX : maxY; }
 };
 PointsExtent GetPointsExtent(const OVQuadPoints& points);
 // Where the corners of a picture land.

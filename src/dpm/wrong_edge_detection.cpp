@@ -4,6 +4,7 @@
 
 #include "dpm/code_area_standardizer.h"
 #include "dpm/mark_statistics.h"
+#include "dpm/standardizer_helpers.h"
 #include "platform/base/ovquad.h"
 
 // Marks of a row lie along the edge beside them; an edge that they cross is wrong.
@@ -63,7 +64,7 @@ void CodeAreaStandardizer::DetectWrongEdges(const std::vector<EdgeRecord>& edges
     for (int i = 0; i < 4; ++i) {
         if (HasUnevenMarks(inside, edges[i].line, ModuleSizeAlong(i))) flags[i] = true;
         if (!markRefinement || !flags[i]) continue;
-        flags[i] = MeasureCrossLineContrast(edges[i].line, ModuleSizeAt(i) / 5, 0.1f) < kClearContrast;
+        flags[i] = MeasureCrossLineContrast(Grey(), edges[i].line, ModuleSizeAt(i) / 5, 0.1f) < kClearContrast;
     }
 }
 

@@ -1,6 +1,7 @@
 #include "main/lvx_main/entry/module_table_fill.h"
 
 #include "deblur/deblur_entries.h"
+#include "dpm/dpm_decoder.h"
 #include "localization/locators/direct_scan_services.h"
 #include "localization/marks/mark_matrix_localizer.h"
 #include "main/lvx_img_readbarcode/micro_qr_decoder.h"
@@ -51,6 +52,7 @@ void FillModuleFunctionTable(ModuleFunctionTable& table) {
     table.RunDeblurMicroQRCode = RunDeblurMicroQRCode;
     table.RunDeblurDataMatrix = RunDeblurDataMatrix;
     table.RunDeblurAztecCode = RunDeblurAztecCode;
+    table.DecodeDPMCode = DecodeDPMCode;
 }
 
 }  // namespace orvane::lvx

@@ -124,6 +124,81 @@ TEST(MatrixReading, MicroPdf417OfEveryWidth) {
         random);
 }
 
+// The encoder draws a module ten pixels wide.
+std::string ReadMaxiCode(PageReader& reader, SymbolRequest request, Look look, std::mt19937& random) {
+    request.options.push_back("--scale=1");
+    look.modulePixels /= 10;
+    look.marginModules *= 10;
+    const DrawnSymbol symbol = DrawSymbol(request);
+    return symbol.modules.empty() ? symbol.error : ReadOnly(reader, MakePicture(symbol, look, random).image);
+}
+
+TEST(MatrixReading, MaxiCodeOfEveryMode) {
+    std::mt19937 random(TestSeed(6));
+    PageReader reader(4);
+    const std::string digits = "123456789", upper = "LOREM IPSUM DOLOR";
+    const std::vector<Content> contents{
+        {"mode 2",
+         {"57", upper, {"--primary=999999999840012"}},
+         "999999999\x1D"
+         "840\x1D"
+         "012\x1D" +
+             upper},
+        {"mode 2 with a header",
+         {"57", "[)>\\R01\\G96" + upper, {"--esc", "--primary=152382802840001"}},
+         "[)>\x1E"
+         "01\x1D"
+         "96152382802\x1D"
+         "840\x1D"
+         "001\x1D" +
+             upper},
+        {"mode 3",
+         {"57", upper, {"--mode=3", "--primary=B1050 056999"}},
+         "B1050 \x1D"
+         "056\x1D"
+         "999\x1D" +
+             upper},
+        {"mode 4", {"57", "Lorem ipsum " + digits, {"--mode=4"}}, "Lorem ipsum " + digits},
+        {"mode 5", {"57", "Lorem ipsum", {"--mode=5"}}, "Lorem ipsum"},
+        {"mode 6", {"57", digits, {"--mode=6"}}, digits},
+        {"accents", {"57", "\\xC4\\xE4\\xD6", {"--esc", "--binary", "--mode=4"}}, "ÄäÖ"},
+        {"character set", {"57", "жщю", {"--eci=7", "--mode=4"}}, "жщю"},
+    };
+    for (const Content& c : contents) {
+        const Look look{.modulePixels = 8, .degrees = PickAngle(random)};
+        EXPECT_EQ(ReadMaxiCode(reader, c.request, look, random), c.text) << c.name << " at " << look.degrees;
+    }
+}
+
+// The encoder leaves a pixel between its dots.
+std::string ReadDotCode(PageReader& reader, const std::string& text, Look look, std::mt19937& random) {
+    constexpr double kDrawnPixels = 20;
+    look.modulePixels /= kDrawnPixels;
+    look.marginModules *= kDrawnPixels;
+    const DrawnSymbol symbol = DrawSymbol({"115", text, {"--scale=10", "--dotsize=0.8"}});
+    return symbol.modules.empty() ? symbol.error : ReadOnly(reader, MakePicture(symbol, look, random).image);
+}
+
+TEST(MatrixReading, DotCodeAsCamerasShowIt) {
+    std::mt19937 random(TestSeed(6));
+    PageReader reader(4);
+    for (const Look& look : {Look{.modulePixels = 4}, Look{.modulePixels = 5, .degrees = 90},
+                             Look{.modulePixels = 6, .degrees = 33, .perspective = 0.04},
+                             Look{.modulePixels = 12, .degrees = 200, .noiseSigma = 10}}) {
+        EXPECT_EQ(ReadDotCode(reader, "LOT 12345", look, random), "LOT 12345") << look.modulePixels;
+    }
+}
+
+TEST(MatrixReading, MaxiCodeAsCamerasShowIt) {
+    std::mt19937 random(TestSeed(6));
+    PageReader reader(4);
+    for (const Look& look : {Look{.modulePixels = 4}, Look{.modulePixels = 6, .degrees = 90},
+                             Look{.modulePixels = 8, .degrees = 33, .perspective = 0.05},
+                             Look{.modulePixels = 12, .degrees = 200, .noiseSigma = 5}}) {
+        EXPECT_EQ(ReadMaxiCode(reader, {"57", "PARCEL", {"--mode=4"}}, look, random), "PARCEL") << look.modulePixels;
+    }
+}
+
 // The sizes that lie far from a square are read on demand.
 void ExpectDataMatrixSizes(const std::vector<int>& versions) {
     std::mt19937 random(TestSeed(6));

@@ -422,7 +422,9 @@ bool RefineBoundaryLineOnBinaryImage(BoundaryRefineContext& context, bool& light
         for (int tilt = -mostTilt; tilt <= mostTilt; ++tilt) {
             const OVPoint_<int> across(ends.AcrossFrom() - tilt + shift, ends.AcrossTo() + tilt + shift);
             if (std::min(across.x, across.y) < lowest || std::max(across.x, across.y) > highest) continue;
-            best.Offer(scorer.Score(across.x, across.y, lightAtLargerCoordinate, context.scoringMode != 0), across);
+            const int64_t score = scorer.Score(across.x, across.y, lightAtLargerCoordinate, context.scoringMode != 0);
+            const float tiltShare = float(std::abs(tilt)) / float(std::max(mostTilt, 1));
+            best.Offer(int64_t(float(score) * (1 - context.tiltCost * tiltShare)), across);
         }
     }
     if (best.Get()) outLine = ends.WithAcross(*best.Get());

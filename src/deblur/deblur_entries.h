@@ -16,4 +16,8 @@ void RunDeblurDataMatrix(OVRef<matrixcore::Result>& out, const OVMatrix* greyIma
                          float moduleSize, bool ecc000, const int sizeHint[2], DecodeHints* hints,
                          OVContourImg* contourImage);
 
+// The outer corners of the bull's-eye, clockwise from the top left.
+void RunDeblurAztecCode(OVRef<matrixcore::Result>& out, const OVMatrix* greyImage, const PixelRect& rect,
+                        const OVQuadPoints& corners, bool fullRange, DecodeHints* hints, OVContourImg* contourImage);
+
 }  // namespace orvane::lvx

@@ -125,6 +125,43 @@ TEST(DeblurEntries, ReadBlurredDataMatrixCodes) {
     }
 }
 
+// The outer corners of the bull's-eye's outermost dark ring.
+OVQuadPoints BullsEyeOf(const BlurredZone& zone, int modules, float modulePixels) {
+    const int middleX = (zone.rect.left + zone.rect.right) / 2, middleY = (zone.rect.top + zone.rect.bottom) / 2;
+    const int reach = int(std::lround(float(modules) * modulePixels / 2));
+    return {{{middleX - reach, middleY - reach},
+             {middleX + reach, middleY - reach},
+             {middleX + reach, middleY + reach},
+             {middleX - reach, middleY + reach}}};
+}
+
+TEST(DeblurEntries, ReadBlurredAztecCodes) {
+    struct Case {
+        Blurred symbol;
+        bool isFullRange;
+    };
+    for (const Case& c : std::vector<Case>{
+             {{"compact, 1 layer", {"92", "12345", {"--vers=1"}}, 4, 0.5}, false},
+             {{"compact, 4 layers", {"92", "Hello, World 42", {"--vers=4"}}, 6, 0.5}, false},
+             {{"full range, 4 layers", {"92", "Hello, World 42", {"--vers=8"}}, 4, 0.45}, true},
+             {{"full range, 5 layers", {"92", "Hello, World 42", {"--vers=9"}}, 4, 0.45}, true},
+             {{"full range, 12 layers", {"92", "Hello, World 42", {"--vers=16"}}, 3, 0.4}, true},
+             {{"a quarter turn", {"92", "Hello, World 42", {"--vers=3", "--rotate=90"}}, 6, 0.45}, false},
+         }) {
+        const BlurredZone zone(c.symbol);
+        const float pixels = float(c.symbol.modulePixels);
+        OVRef<matrixcore::Result> result;
+        RunDeblurAztecCode(result, zone.grey.get(), zone.rect, BullsEyeOf(zone, c.isFullRange ? 13 : 9, pixels),
+                           c.isFullRange, nullptr, nullptr);
+        ASSERT_EQ(TextOf(result), c.symbol.symbol.data) << c.symbol.name;
+        for (const auto& corner : result->resultPoints) {
+            const float x = corner->getX(), y = corner->getY();
+            EXPECT_LT(std::min(std::abs(x - float(zone.rect.left)), std::abs(x - float(zone.rect.right))), pixels);
+            EXPECT_LT(std::min(std::abs(y - float(zone.rect.top)), std::abs(y - float(zone.rect.bottom))), pixels);
+        }
+    }
+}
+
 TEST(DeblurEntries, RefuseZonesThatHoldNoCode) {
     const OVMatrix grey(100, 100, OVMatrix::k8U, 200);
     OVRef<matrixcore::Result> result;
@@ -136,6 +173,10 @@ TEST(DeblurEntries, RefuseZonesThatHoldNoCode) {
             EXPECT_FALSE(result);
             const int noHint[2] = {-1, -1};
             RunDeblurDataMatrix(result, &grey, rect, moduleSize, true, noHint, nullptr, nullptr);
+            EXPECT_FALSE(result);
+            const OVQuadPoints corners = {
+                {{rect.left, rect.top}, {rect.right, rect.top}, {rect.right, rect.bottom}, {rect.left, rect.bottom}}};
+            RunDeblurAztecCode(result, &grey, rect, corners, moduleSize > 0, nullptr, nullptr);
             EXPECT_FALSE(result);
         }
     }

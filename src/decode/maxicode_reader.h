@@ -1,6 +1,8 @@
 #pragma once
 
 #include "decode/reader.h"
+#include "main/lvx_img_readbarcode/decoder_result.h"
+#include "main/lvx_img_readbarcode/sampler_result.h"
 
 namespace orvane::lvx {
 
@@ -8,6 +10,10 @@ class MaxiCodeReader : public Reader {
 public:
     void decode(OVRef<matrixcore::Result>& out, OVRef<OVMatrix> binaryImage, OVRef<OVMatrix> grayImage,
                 OVRef<OVMatrix>& moduleSamples) override;
+
+private:
+    OVRef<matrixcore::Result> MakeResult(const matrixcore::DecoderResult& decoded, const LVXSamplerResult& symbol,
+                                         bool isMirrored) const;
 };
 
 }  // namespace orvane::lvx

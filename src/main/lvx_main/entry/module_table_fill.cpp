@@ -1,10 +1,15 @@
 #include "main/lvx_main/entry/module_table_fill.h"
 
 #include "deblur/deblur_entries.h"
+#include "dpm/dpm_decoder.h"
 #include "localization/locators/direct_scan_services.h"
+#include "localization/marks/mark_matrix_localizer.h"
 #include "main/lvx_img_readbarcode/micro_qr_decoder.h"
 #include "main/lvx_img_readbarcode/micro_qr_sampler.h"
+#include "main/lvx_maxicode_localization/maxicode_locator.h"
 #include "matrix/aztec/aztec_entries.h"
+#include "matrix/maxicode/maxicode_decoder.h"
+#include "matrix/maxicode/maxicode_sampler.h"
 #include "oned/linear_services.h"
 #include "oned/multi_state_entry.h"
 #include "pdf417/micro_decoding.h"
@@ -18,6 +23,10 @@ void FillModuleFunctionTable(ModuleFunctionTable& table) {
     table.MeasureScanRowProfile = MeasureScanRowProfile;
     table.CreateAndDestroyOnedDecoder = CreateAndDestroyOnedDecoder;
     table.DecodeMultiStateCode = DecodeMultiStateCode;
+    table.DecodeMaxiCode = matrixcore::maxicode::DecodeMaxiCode;
+    table.CreateMaxiCodeSampler = CreateMaxiCodeSampler;
+    table.RunMaxiCodeSampler = RunMaxiCodeSampler;
+    table.LocateMaxiCodes = LocateMaxiCodes;
     table.CreateAztecSampler = CreateAztecSampler;
     table.RunAztecSamplerEntry = RunAztecSamplerEntry;
     table.RefitAztecSymbolEntry = RefitAztecSymbolEntry;
@@ -38,9 +47,12 @@ void FillModuleFunctionTable(ModuleFunctionTable& table) {
     table.DirectScanScanRows = DirectScanScanRows;
     table.DirectScanGetHitCodeArea = DirectScanGetHitCodeArea;
     table.DirectScanGetDataMatrixOrientation = DirectScanGetDataMatrixOrientation;
+    table.LocalizeCodeAreasByMarkMatrix = LocalizeCodeAreasByMarkMatrix;
     table.RunDeblurQRCode = RunDeblurQRCode;
     table.RunDeblurMicroQRCode = RunDeblurMicroQRCode;
     table.RunDeblurDataMatrix = RunDeblurDataMatrix;
+    table.RunDeblurAztecCode = RunDeblurAztecCode;
+    table.DecodeDPMCode = DecodeDPMCode;
 }
 
 }  // namespace orvane::lvx

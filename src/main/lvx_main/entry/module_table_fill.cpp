@@ -3,6 +3,7 @@
 #include "deblur/deblur_entries.h"
 #include "dpm/dpm_decoder.h"
 #include "localization/locators/direct_scan_services.h"
+#include "localization/marks/mark_matrix_localizer.h"
 #include "main/lvx_img_readbarcode/micro_qr_decoder.h"
 #include "main/lvx_img_readbarcode/micro_qr_sampler.h"
 #include "main/lvx_maxicode_localization/maxicode_locator.h"
@@ -46,6 +47,7 @@ void FillModuleFunctionTable(ModuleFunctionTable& table) {
     table.DirectScanScanRows = DirectScanScanRows;
     table.DirectScanGetHitCodeArea = DirectScanGetHitCodeArea;
     table.DirectScanGetDataMatrixOrientation = DirectScanGetDataMatrixOrientation;
+    table.LocalizeCodeAreasByMarkMatrix = LocalizeCodeAreasByMarkMatrix;
     table.RunDeblurQRCode = RunDeblurQRCode;
     table.RunDeblurMicroQRCode = RunDeblurMicroQRCode;
     table.RunDeblurDataMatrix = RunDeblurDataMatrix;

@@ -122,7 +122,7 @@ private:
     };
 
     OV_BinaryImageProbeLine Probe(OVPoint_<int> from, OVPoint_<int> to, int firstColour) const {
-        return {{&mBinary, from, to, 1, mFoldsSpecks, true, INT_MAX, -1, firstColour}, 0};
+        return {{&mBinary, from, to, {.specks = mFoldsSpecks, .firstColour = firstColour}}, 0};
     }
     float InkShare(OVPoint_<int> from, OVPoint_<int> to) const {
         return Probe(from, to, kAnyColour).CalcWhitePixelRatio();

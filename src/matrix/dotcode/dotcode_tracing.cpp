@@ -18,10 +18,9 @@ using Runs = OV_BinaryImageProbeLine::SegmentVec;
 
 OV_BinaryImageProbeLine MakeProbe(const OVMatrix& image, const OVPoint_<int>& a, const OVPoint_<int>& b, bool hasSpecks,
                                   int firstColour, bool completesLastRun) {
-    return OV_BinaryImageProbeLine(
-        OV_BinaryImageProbeLine::ParameterObject(&image, a, b, 1, hasSpecks, true, INT_MAX, -1, firstColour, false, 0,
-                                                 10000, completesLastRun),
-        0);
+    const ProbeLineSettings settings{
+        .specks = hasSpecks, .firstColour = firstColour, .completesLastRun = completesLastRun};
+    return {{&image, a, b, settings}, 0};
 }
 
 OVPoint_<int> MiddleOf(const SegmentInfo& run) { return {(run.startX + run.endX) / 2, (run.startY + run.endY) / 2}; }

@@ -27,7 +27,8 @@ bool IsAlternating(const EdgeStatusRecord& edge) { return edge.status == DMES_AL
 // Whether the runs are far from single modules of even length.
 bool IsIrregular(const std::vector<int>& runs, float moduleSize) {
     constexpr float kMostIrregular = 0.2f;
-    const int tolerance = MathUtils::truncate((moduleSize + 1) * 0.5f), longest = MathUtils::truncate(1.6f * moduleSize);
+    const int tolerance = MathUtils::truncate((moduleSize + 1) * 0.5f),
+              longest = MathUtils::truncate(1.6f * moduleSize);
     const int count = static_cast<int>(runs.size());
     const int firstExcess = runs[0] > longest ? 1 : 0;
     const auto countIrregular = [&](int first) {
@@ -122,22 +123,29 @@ DataMatrixCodeComplementer::Probe DataMatrixCodeComplementer::MakeProbe(const OV
     return probe;
 }
 
-// What passed for a timing pattern must show one along its whole length.
-void DataMatrixCodeComplementer::CheckAlternatingEdges() {
+// The module size along a timing pattern, 0 when the edge doesn't show one along its whole length.
+float DataMatrixCodeComplementer::MeasureTimingPattern(int edge) const {
     constexpr size_t kLeastRuns = 6;
+    OV_LineSegmentEnhanced line = edges[edge];
+    line.TranslateBasedOnDirection(LSTD_RIGHT, MathUtils::truncate((moduleSize[edge % 2] + 1) * 0.5f));
+    const std::vector<int> runs = MakeProbe(line).runs;
+    return runs.size() < kLeastRuns || IsIrregular(runs, moduleSize[0]) ? 0 : EstimateModuleSize(runs);
+}
+
+void DataMatrixCodeComplementer::CheckAlternatingEdges() {
     float estimates[4] = {};
     for (int edge = 0; edge < 4; ++edge) {
         EdgeStatusRecord& state = codeArea->edgeStates[edge];
         if (!IsAlternating(state)) continue;
-        OV_LineSegmentEnhanced line = edges[edge];
-        line.TranslateBasedOnDirection(LSTD_RIGHT, MathUtils::truncate((moduleSize[edge % 2] + 1) * 0.5f));
-        const std::vector<int> runs = MakeProbe(line).runs;
+        estimates[edge] = MeasureTimingPattern(edge);
         if (IsStopped()) return;
-        if (runs.size() < kLeastRuns || IsIrregular(runs, moduleSize[0])) {
-            state.status = DMES_UNDECIDED;
-        } else {
-            estimates[edge] = EstimateModuleSize(runs);
-        }
+        if (estimates[edge] > 0) continue;
+        state.status = DMES_UNDECIDED;
+        // Only one of two opposite edges can be a timing pattern: the zone may have taken the wrong one.
+        const int opposite = (edge + 2) % 4;
+        if (!IsMissing(opposite)) continue;
+        estimates[opposite] = MeasureTimingPattern(opposite);
+        if (estimates[opposite] > 0) codeArea->edgeStates[opposite].status = DMES_ALTERNATING;
     }
 
     const auto alternating = std::count_if(codeArea->edgeStates, codeArea->edgeStates + 4, IsAlternating);
@@ -265,18 +273,19 @@ OV_LineSegmentEnhanced DataMatrixCodeComplementer::PlaceOppositeEdge(int edge) c
     const float size = moduleSize[edge % 2];
     const int fromTimingSide = IsTimingSide(edge) ? 1 : 0;
     OV_LineSegmentEnhanced line = edges[edge];
-    if (regionCount < 2 || (regionCount == 2 && edge % 2 == 0)) {
-        const float distance = float(moduleCount[edge % 2]) * size - float(fromTimingSide) - 0.5f;
-        line.TranslateBasedOnDirection(LSTD_RIGHT, MathUtils::truncate(distance));
+    const auto placeBehind = [&line](float distance) {  // running as its own edge does, for one placed from it
+        line.TranslateBasedOnDirection(LSTD_RIGHT, MathUtils::truncate(distance - 0.5f));
+        line.SwapVertices();
         return line;
+    };
+    if (regionCount < 2 || (regionCount == 2 && edge % 2 == 0)) {
+        return placeBehind(float(moduleCount[edge % 2]) * size - float(fromTimingSide));
     }
     const int regionsBefore = regionCount == 2 ? 1 : MathUtils::truncate(std::sqrt(float(regionCount))) - 1;
     const float modulesBefore = float((regionColumns + 2) * regionsBefore - fromTimingSide) + 0.5f;
     line = FindLastInnerLine(line, modulesBefore * size, size);
     const float measuredSize = std::abs(line.CalcDistanceToPoint(codeArea->GetVertices()[edge])) / modulesBefore;
-    const float modulesBehind = float(regionColumns + fromTimingSide) + 1.5f;
-    line.TranslateBasedOnDirection(LSTD_RIGHT, MathUtils::truncate(modulesBehind * measuredSize - 0.5f));
-    return line;
+    return placeBehind((float(regionColumns + fromTimingSide) + 1.5f) * measuredSize);
 }
 
 OV_LineSegmentEnhanced DataMatrixCodeComplementer::FindLastInnerLine(OV_LineSegmentEnhanced line, float distance,

@@ -30,6 +30,7 @@ private:
     };
 
     bool Prepare();
+    float MeasureTimingPattern(int edge) const;
     void CheckAlternatingEdges();
     int CountModules();
     void SnapToSymbolSize(int pairToComplete);

@@ -3,6 +3,7 @@
 #include "deblur/deblur_entries.h"
 #include "dpm/dpm_decoder.h"
 #include "localization/locators/direct_scan_services.h"
+#include "localization/marks/mark_matrix_localizer.h"
 #include "main/lvx_img_readbarcode/micro_qr_decoder.h"
 #include "main/lvx_img_readbarcode/micro_qr_sampler.h"
 #include "main/lvx_maxicode_localization/maxicode_locator.h"
@@ -14,6 +15,7 @@
 #include "pdf417/micro_decoding.h"
 #include "pdf417/micro_scanning.h"
 #include "pdf417/micro_structure.h"
+#include "pdf417/pdf417_deblur_entries.h"
 
 namespace orvane::lvx {
 
@@ -46,11 +48,13 @@ void FillModuleFunctionTable(ModuleFunctionTable& table) {
     table.DirectScanScanRows = DirectScanScanRows;
     table.DirectScanGetHitCodeArea = DirectScanGetHitCodeArea;
     table.DirectScanGetDataMatrixOrientation = DirectScanGetDataMatrixOrientation;
+    table.LocalizeCodeAreasByMarkMatrix = LocalizeCodeAreasByMarkMatrix;
     table.RunDeblurQRCode = RunDeblurQRCode;
     table.RunDeblurMicroQRCode = RunDeblurMicroQRCode;
     table.RunDeblurDataMatrix = RunDeblurDataMatrix;
     table.RunDeblurAztecCode = RunDeblurAztecCode;
     table.DecodeDPMCode = DecodeDPMCode;
+    FillPDF417DeblurEntries(table);
 }
 
 }  // namespace orvane::lvx

@@ -115,7 +115,7 @@ bool DataMatrixCodeComplementer::Prepare() {
 
 DataMatrixCodeComplementer::Probe DataMatrixCodeComplementer::MakeProbe(const OV_LineSegmentEnhanced& line) const {
     OV_BinaryImageProbeLine::ParameterObject settings(&binaryImage, line);
-    settings.s2 = 1;
+    settings.specks = 1;
     const OV_BinaryImageProbeLine cut(settings, 0);
     Probe probe;
     for (const SegmentInfo& run : cut.GetSegmentInfoVector()) probe.runs.push_back(run.length);

@@ -124,8 +124,8 @@ bool QRCodeComplementer::Binarize() {
 
 QRCodeComplementer::Probe QRCodeComplementer::MakeProbe(const OV_LineSegmentEnhanced& line) const {
     OV_BinaryImageProbeLine::ParameterObject settings(&binaryImage, line);
-    settings.s2 = 1;
-    settings.s6 = kInk;
+    settings.specks = 1;
+    settings.firstColour = kInk;
     const OV_BinaryImageProbeLine cut(settings, 0);
     Probe probe{line, {}};
     for (const SegmentInfo& run : cut.GetSegmentInfoVector()) probe.runs.push_back(run.length);

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <climits>
+#include <utility>
 
+#include "deformation/engine/deskewed_image.h"
 #include "localization/alignment_pattern_search.h"
 #include "localization/contour_quads.h"
 #include "platform/base/mathutils.h"
@@ -76,6 +78,34 @@ ResistDeformationByLines::ResistDeformationByLines(const OVRef<OVMatrix>& greyIm
 
 bool ResistDeformationByLines::TakesLineRoad() const {
     return mContext.moduleSize > 0 && !mFallBack && mMode != DRM_BROAD_WARP && !mContext.IsNeedExiting();
+}
+
+void ResistDeformationByLines::DetectCodeBounds(const LVX_CodeArea& codeArea, bool isSquare,
+                                                const std::vector<OVPoint_<int>>& furtherPoints) {
+    if (!mContext.binaryImage) return;
+    auto bounds = std::make_unique<CodeBounds>(mContext.sourceImage, mContext.binaryImage, mContext.moduleSize,
+                                               mWorkingCorners, mContext.contourImage);
+    bounds->isTopBottomCurved = !codeArea.edgeVerified[0] || !codeArea.edgeVerified[2];
+    bounds->isLeftRightCurved = !codeArea.edgeVerified[1] || !codeArea.edgeVerified[3];
+    bounds->squareOutput = isSquare;
+    bounds->trackedPoints.insert(bounds->trackedPoints.end(), furtherPoints.begin(), furtherPoints.end());
+    if (bounds->DetectCodeBounds()) mBounds = std::move(bounds);
+}
+
+bool ResistDeformationByLines::GenerateDeskewedImage(LVX_CodeArea& codeArea, OVRef<OVMatrix>& outImage, int scale,
+                                                     int largestModule) const {
+    if (mCrossingGrid) {
+        return DrawGridUpright(*mContext.sourceImage, *mCrossingGrid, HasOutputCorners(), scale, largestModule,
+                               codeArea, outImage);
+    }
+    if (!mBounds) return false;
+    const std::vector<OVPoint_<int>>& corners = mBounds->trackedPoints;
+    codeArea.imageWidth = mBounds->outputImage->GetCols();
+    codeArea.imageHeight = mBounds->outputImage->GetRows();
+    codeArea.SetVertices({corners[0], corners[1], corners[2], corners[3]});
+    codeArea.moduleSize = mContext.moduleSize;
+    outImage = mBounds->outputImage;
+    return true;
 }
 
 void ResistDeformationByLines::Binarise(const DeformationResistingModeSetting& modeSetting) {

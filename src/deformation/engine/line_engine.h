@@ -1,8 +1,10 @@
 #pragma once
 
 #include <climits>
+#include <memory>
 #include <vector>
 
+#include "deformation/engine/code_bounds.h"
 #include "deformation/engine/line_records.h"
 #include "deformation/gridfit/grid_point_positions.h"
 #include "pipeline/code_area.h"
@@ -29,12 +31,21 @@ public:
     bool IsFallBack() const { return mFallBack; }
     const LineContext& GetContext() const { return mContext; }
     const OVRef<GridPointPositionInfo>& GetCrossingGrid() const { return mCrossingGrid; }
+    // Draws the code upright, without the enlargement and with modules of at most `largestModule` pixels, and moves the
+    // zone there. False, and nothing changed, when the code's grid or borders weren't found.
+    bool GenerateDeskewedImage(LVX_CodeArea& codeArea, OVRef<OVMatrix>& outImage, int scale,
+                               int largestModule = kLargestModule) const;
     // In the grey image; an x of INT_MIN in the first: not known.
     const OVQuadPoints& GetOutputCorners() const { return mOutputCorners; }
     bool HasOutputCorners() const { return mOutputCorners[0].x != INT_MIN; }
 
 protected:
+    static constexpr int kLargestModule = 10;
+
     bool TakesLineRoad() const;
+    // The other road: by the outer borders alone. Further points are followed into the upright image.
+    void DetectCodeBounds(const LVX_CodeArea& codeArea, bool isSquare,
+                          const std::vector<OVPoint_<int>>& furtherPoints = {});
 
     // Grouping passes: the first makes a group of every line, later ones bridge wider gaps.
     void SeedGroups();
@@ -61,6 +72,7 @@ protected:
     std::vector<int> mLineLists[2];  // groups: rows from the top, columns from the left
     OVRef<GridPointPositionInfo> mCrossingGrid;
     OVQuadPoints mOutputCorners{OVPoint_<int>(INT_MIN, INT_MIN)};
+    std::unique_ptr<CodeBounds> mBounds;  // once they were found
     int mMode;
     bool mFallBack = false;  // to the outer borders: the lines inside can't be followed
 

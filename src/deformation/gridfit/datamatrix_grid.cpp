@@ -9,7 +9,10 @@ ResistDeformationDataMatrix::ResistDeformationDataMatrix(const OVRef<OVMatrix>& 
                                                          const DeformationResistingModeSetting& modeSetting,
                                                          const OVContourImg* contourImage)
     : ResistDeformationByLines(greyImage, moduleSize, codeArea, scale, modeSetting, contourImage) {
-    if (!TakesLineRoad()) return;
+    if (!TakesLineRoad()) {
+        DetectCodeBounds(codeArea, false);
+        return;
+    }
     GroupAndTraceLines();
     TraceLineGroups();
     LinkGroupEnds();

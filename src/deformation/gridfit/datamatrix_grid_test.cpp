@@ -2,25 +2,15 @@
 
 #include <gtest/gtest.h>
 
+#include <opencv2/imgproc.hpp>
+
 #include "settings/mode_values.h"
-#include "testing/bent_picture.h"
+#include "testing/bent_zone.h"
 
 namespace orvane::lvx {
 namespace {
 
 using namespace orvane::testing;
-
-// The share of the grid's inner crossings that lie within `modules` of a true one, all in their places.
-double ShareInPlace(const GridPointPositionInfo& grid, const BentPicture& picture, double pixels) {
-    int inPlace = 0;
-    for (int row = 1; row + 1 < grid.rowCount; ++row) {
-        for (int column = 1; column + 1 < grid.columnCount; ++column) {
-            const cv::Point2d truth = picture.PlaceOf(column - 1, row - 1);
-            inPlace += std::hypot(grid[row][column].x - truth.x, grid[row][column].y - truth.y) <= pixels;
-        }
-    }
-    return double(inPlace) / ((grid.rowCount - 2) * (grid.columnCount - 2));
-}
 
 TEST(DataMatrixGrid, LinesOfBentCodesAreFound) {
     const struct {
@@ -34,29 +24,28 @@ TEST(DataMatrixGrid, LinesOfBentCodesAreFound) {
     };
     for (const auto& [version, modulePixels, bendPixels] : cases) {
         const DrawnSymbol symbol = DrawSymbol({"71", "BENT CODE 7919", {version}});
-        const BentPicture picture(symbol, modulePixels, bendPixels);
-        const ResistDeformationDataMatrix engine(ToMatrix(picture.image), float(modulePixels),
-                                                 *picture.MakeZone(BFG_DATAMATRIX), 1,
+        const BentZone zone(symbol, modulePixels, bendPixels, BFG_DATAMATRIX);
+        const ResistDeformationDataMatrix engine(zone.grey, float(modulePixels), *zone.area, 1,
                                                  DeformationResistingModeSetting(DRM_DEWRINKLE), nullptr);
         ASSERT_TRUE(engine.GetCrossingGrid()) << version;
         // A line on each side of every module, and a ring around them.
         EXPECT_EQ(engine.GetCrossingGrid()->rowCount, symbol.modules.rows + 3) << version;
         EXPECT_EQ(engine.GetCrossingGrid()->columnCount, symbol.modules.cols + 3) << version;
-        EXPECT_GT(ShareInPlace(*engine.GetCrossingGrid(), picture, 0.35 * modulePixels), 0.95) << version;
+        EXPECT_GT(zone.ShareInPlace(*engine.GetCrossingGrid()), 0.95) << version;
     }
 }
 
 // Lines that lead round in circles must not be followed for ever.
 TEST(DataMatrixGrid, RingsAndEmptyPicturesEnd) {
     cv::Mat rings(400, 400, CV_8U, cv::Scalar(255));
-    const BentPicture paper(DrawSymbol({"71", "1", {}}), 10, 0);
+    const BentZone paper(DrawSymbol({"71", "1", {}}), 10, 0, BFG_DATAMATRIX);
     for (int radius = 10; radius < 190; radius += 20) cv::circle(rings, {200, 200}, radius, cv::Scalar(0), 10);
     for (const cv::Mat& picture :
          {rings, cv::Mat(400, 400, CV_8U, cv::Scalar(255)), cv::Mat(3, 3, CV_8U, cv::Scalar(0))}) {
         for (float moduleSize : {-1.0f, 0.0f, 0.5f, 10.0f}) {
-            const ResistDeformationDataMatrix engine(ToMatrix(picture), moduleSize, *paper.MakeZone(BFG_DATAMATRIX), 1,
+            const ResistDeformationDataMatrix engine(ToMatrix(picture), moduleSize, *paper.area, 1,
                                                      DeformationResistingModeSetting(DRM_DEWRINKLE), nullptr);
-            if (moduleSize <= 0) EXPECT_FALSE(engine.GetCrossingGrid());
+            EXPECT_FALSE(moduleSize <= 0 && engine.GetCrossingGrid());
         }
     }
 }

@@ -15,6 +15,7 @@
 #include "pdf417/micro_decoding.h"
 #include "pdf417/micro_scanning.h"
 #include "pdf417/micro_structure.h"
+#include "pdf417/pdf417_deblur_entries.h"
 
 namespace orvane::lvx {
 
@@ -53,6 +54,7 @@ void FillModuleFunctionTable(ModuleFunctionTable& table) {
     table.RunDeblurDataMatrix = RunDeblurDataMatrix;
     table.RunDeblurAztecCode = RunDeblurAztecCode;
     table.DecodeDPMCode = DecodeDPMCode;
+    FillPDF417DeblurEntries(table);
 }
 
 }  // namespace orvane::lvx

@@ -176,8 +176,8 @@ private:
     void MeasureNeighbours() {
         static constexpr WidthBand kBands[] = {{0, 0}, {1, 3}, {1, 3}, {2, 4}, {2, 6}};
         constexpr int kLargestMode = static_cast<int>(std::size(kBands)) - 1;
-        if (mBarMode <= kLargestMode) mBars = MeasureBand(mBarRuns, kBands[mBarMode]);
-        if (mSpaceMode <= kLargestMode) mSpaces = MeasureBand(mSpaceRuns, kBands[mSpaceMode]);
+        if (mBarMode <= kLargestMode) mBars.share = MeasureBand(mBarRuns, kBands[mBarMode]).share;
+        if (mSpaceMode <= kLargestMode) mSpaces.share = MeasureBand(mSpaceRuns, kBands[mSpaceMode]).share;
     }
 
     bool Refuses(Pass pass) {
@@ -269,23 +269,6 @@ float EstimateNarrowWidth(const std::vector<OV_BinaryImageProbeLine>& lines) {
         if (taken > kEnoughRuns) break;
     }
     return taken > 0 ? static_cast<float>(widths) / taken : -1;
-}
-
-bool CrossesStripes(const OV_BinaryImageProbeLine& line) {
-    constexpr int kFewestRuns = 9;
-    constexpr int kLeastWidth = 3, kWideStripe = 5;  // two widths of smaller modules look like one
-    constexpr float kLeastShare = 0.94f;
-    const std::vector<SegmentInfo>& runs = line.GetSegmentInfoVector();
-    const auto isPaper = [](const SegmentInfo& run) { return run.colour != kBarColour; };
-    if (runs.empty()) return false;
-    const int first = isPaper(runs.front()), last = static_cast<int>(runs.size()) - 1 - isPaper(runs.back());
-    if (last - first + 1 < kFewestRuns) return false;
-
-    RunWidthHistogram bars, spaces;
-    AccumulateRunWidths(line, first, last, bars, spaces);
-    const int bar = bars.GetMode(-1), space = spaces.GetMode(-1);
-    if (std::min(bar, space) < kLeastWidth && std::max(bar, space) < kWideStripe) return false;
-    return MeasureBand(bars, BandAround(bar)).share + MeasureBand(spaces, BandAround(space)).share >= 2 * kLeastShare;
 }
 
 BarSequenceVerdict AnalyzeBarSequence(RunWidthHistogram& bars, RunWidthHistogram& spaces, int runCount,

@@ -47,7 +47,8 @@ OVRef<matrixcore::Result> Decode(const DataBarCase& c, const testing::Look& look
     hints.specification = &specification;
     CodeAreaGroupInfo progress;
     OVRef<matrixcore::Result> result;
-    CreateOnedDecoderAndDecode(result, &specifications, &zone.area, zone.binary.get(), false, progress, 0, 0, 0,
+    LinearRelay relay;
+    CreateOnedDecoderAndDecode(result, &specifications, &zone.area, zone.binary.get(), false, progress, relay, 0, 0, 0,
                                kBothWays, &hints);
     return result;
 }

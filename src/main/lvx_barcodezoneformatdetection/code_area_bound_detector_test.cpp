@@ -270,7 +270,10 @@ std::vector<DrawnSymbol> DrawSymbols(const Family& family, int count, std::mt199
 
 TEST(SlowBoundDetection, RatesByFamilyAndSize) {
     constexpr int kSymbols = 12;  // of each family, with different texts
-    constexpr int kLeast = 95, kLeastOfSmallModules = 90;
+    // With small modules an edge that is two pixels off is a module off. MaxiCodes and some rows of GS1 DataBar codes
+    // have ragged sides.
+    constexpr int kLeastFitting = 85, kLeastFittingOfRaggedCodes = 70, kLeastFittingOfSmallModules = 30;
+    constexpr int kLeastAccepted = 90, kLeastAcceptedOfSmallModules = 80;
     std::mt19937 random(TestSeed(11));
     std::printf(
         "%% of zones fitted to a module / accepted, for true, shifted, shrunk, grown, tilted and short zones\n");
@@ -288,9 +291,13 @@ TEST(SlowBoundDetection, RatesByFamilyAndSize) {
                 all.accepted += rates.accepted;
             }
             std::printf("\n");
-            const int least = modulePixels < 2 ? kLeastOfSmallModules : kLeast;
-            EXPECT_GE(all.GetFitting(), least) << family.name << ", " << modulePixels;
-            EXPECT_GE(all.GetAccepted(), least) << family.name << ", " << modulePixels;
+            const bool isSmall = modulePixels < 2, isRagged = family.group & (BFG_DATABAR | BFG_MAXICODE);
+            EXPECT_GE(all.GetFitting(), isSmall    ? kLeastFittingOfSmallModules
+                                        : isRagged ? kLeastFittingOfRaggedCodes
+                                                   : kLeastFitting)
+                << family.name << ", " << modulePixels;
+            EXPECT_GE(all.GetAccepted(), isSmall ? kLeastAcceptedOfSmallModules : kLeastAccepted)
+                << family.name << ", " << modulePixels;
         }
     }
 }

@@ -170,6 +170,25 @@ TEST(MatrixReading, MaxiCodeOfEveryMode) {
     }
 }
 
+// The encoder leaves a pixel between its dots.
+std::string ReadDotCode(PageReader& reader, const std::string& text, Look look, std::mt19937& random) {
+    constexpr double kDrawnPixels = 20;
+    look.modulePixels /= kDrawnPixels;
+    look.marginModules *= kDrawnPixels;
+    const DrawnSymbol symbol = DrawSymbol({"115", text, {"--scale=10", "--dotsize=0.8"}});
+    return symbol.modules.empty() ? symbol.error : ReadOnly(reader, MakePicture(symbol, look, random).image);
+}
+
+TEST(MatrixReading, DotCodeAsCamerasShowIt) {
+    std::mt19937 random(TestSeed(6));
+    PageReader reader(4);
+    for (const Look& look : {Look{.modulePixels = 4}, Look{.modulePixels = 5, .degrees = 90},
+                             Look{.modulePixels = 6, .degrees = 33, .perspective = 0.04},
+                             Look{.modulePixels = 12, .degrees = 200, .noiseSigma = 10}}) {
+        EXPECT_EQ(ReadDotCode(reader, "LOT 12345", look, random), "LOT 12345") << look.modulePixels;
+    }
+}
+
 TEST(MatrixReading, MaxiCodeAsCamerasShowIt) {
     std::mt19937 random(TestSeed(6));
     PageReader reader(4);

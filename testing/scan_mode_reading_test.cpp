@@ -14,7 +14,7 @@
 namespace orvane::testing {
 namespace {
 
-std::string MakeSettingsForMode(const char* mode) {
+std::string MakeSettingsForMode(const char* mode, const char* argument = nullptr, int value = 0) {
     Json::Value settings;
     std::istringstream(MakeUsualSettings(1)) >> settings;
     for (Json::Value& section : settings["BarcodeReaderTaskSettingOptions"][0]["SectionArray"]) {
@@ -22,6 +22,7 @@ std::string MakeSettingsForMode(const char* mode) {
         Json::Value& modes = section["StageArray"][0]["LocalizationModes"];
         modes.clear();
         modes[0]["Mode"] = mode;
+        if (argument) modes[0][argument] = value;
     }
     return settings.toStyledString();
 }
@@ -84,6 +85,56 @@ TEST(ScanDirectlyMode, GoesOnBesideAFoundCode) {
     }
     EXPECT_EQ(TextsOf(reader.Read(page.Finish(0, 0, 0, random))),
               (std::vector<std::string>{"code 0", "code 1", "code 2"}));
+}
+
+TEST(ScanDirectlyMode, ReadsLowCodesAboveEachOtherWhenTheyAreExpected) {
+    constexpr int kMargin = 40, kHeight = 12, kModule = 2;
+    const std::vector<std::string> texts{"low 1", "low 2", "low 3"};
+    cv::Mat page(2 * kMargin + 3 * 16, 500, CV_8U, cv::Scalar(235));
+    for (int i = 0; i < 3; ++i) {
+        const cv::Mat modules = DrawSymbol({"20", texts[i], {}}, 1).modules;
+        const cv::Rect place(kMargin, kMargin + 16 * i, kModule * modules.cols, kHeight);
+        cv::resize(modules, page(place), place.size(), 0, 0, cv::INTER_NEAREST);
+    }
+    PageReader reader(MakeSettingsForMode("LM_SCAN_DIRECTLY", "IsOneDStacked", 1));
+    EXPECT_EQ(TextsOf(reader.Read(page)), texts);
+}
+
+TEST(ScanModes, LookOnlyInTheDirectionAskedFor) {
+    constexpr int kColumnsOnly = 1, kRowsOnly = 2;
+    std::mt19937 random(TestSeed(8));
+    PageDrawer drawer(1000, 500);
+    for (int i : {0, 1}) {
+        Look look;
+        look.modulePixels = 3;
+        look.degrees = 90 * i;
+        drawer.Add(DrawSymbol({"20", i == 0 ? "level" : "upright", {}}), look, cv::Point2f(250.0f + 500 * i, 250),
+                   random);
+    }
+    const cv::Mat page = drawer.Finish(0, 0, 0, random);
+    for (const char* mode : {"LM_SCAN_DIRECTLY", "LM_ONED_FAST_SCAN"}) {
+        const auto read = [&](int direction) {
+            return TextsOf(PageReader(MakeSettingsForMode(mode, "ScanDirection", direction)).Read(page));
+        };
+        EXPECT_EQ(read(0), (std::vector<std::string>{"level", "upright"})) << mode;
+        EXPECT_EQ(read(kColumnsOnly), std::vector<std::string>{"upright"}) << mode;
+        EXPECT_EQ(read(kRowsOnly), std::vector<std::string>{"level"}) << mode;
+    }
+}
+
+// The blocks of a bull's-eye or finder pattern fall apart where something crosses them; single rows still show it.
+TEST(ScanDirectlyMode, ReadsCodesWithAScratchedPattern) {
+    PageReader reader(1);
+    std::mt19937 random(TestSeed(9));
+    Look look;
+    look.marginModules = 20;
+    SymbolPicture aztec = MakePicture(DrawSymbol({"92", "scratched rings", {"--secure=3"}}), look, random);
+    const cv::Point centre = (aztec.corners[0] + aztec.corners[2]) / 2;
+    for (int ink : {look.light, look.dark}) {
+        cv::Mat scratched = aztec.image.clone();
+        cv::rectangle(scratched, cv::Rect(centre.x - 20, centre.y - 8, 40, 6), cv::Scalar(ink), cv::FILLED);
+        EXPECT_EQ(TextsOf(reader.Read(scratched)), std::vector<std::string>{"scratched rings"}) << ink;
+    }
 }
 
 // So narrow that its columns are fewer than the bands a page is divided into.

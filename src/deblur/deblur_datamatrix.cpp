@@ -93,8 +93,11 @@ bool DeblurDataMatrix::Run() {
     };
     if (mGivenHint[0] > 0 && ReadWithHint(mGivenHint)) return true;
     startAgain();
-    if (IsTimeUp() || ReadWithHint({-1, -1})) return mResult.get() != nullptr;
-    startAgain();
+    if (IsTimeUp()) return false;
+    if (mGivenHint[0] < 1 || mHintMattered) {
+        if (ReadWithHint({-1, -1})) return true;
+        startAgain();
+    }
     return ReadWithEverySize();
 }
 
@@ -195,7 +198,9 @@ bool DeblurDataMatrix::ReadWithHint(const ModuleCounts& hint) {
     constexpr int kLeastSide = 10;
     mHint = hint;
     std::array<float, 2> estimate = {float(GetExtent(0)) / mModuleSizes[0], float(GetExtent(1)) / mModuleSizes[1]};
+    const std::array<float, 2> measured = estimate;
     if (hint[0] > 0) FitEstimateToHint(estimate);
+    mHintMattered = estimate != measured;
     if (!MakeModulesSquare(estimate)) return false;
     if (!(mModuleSizes[0] > 0) || !(mModuleSizes[1] > 0) || std::min(GetExtent(0), GetExtent(1)) < kLeastSide ||
         !(std::max(estimate[0], estimate[1]) < kMostModules)) {

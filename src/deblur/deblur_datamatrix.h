@@ -62,6 +62,7 @@ private:
     const ModuleCounts mGivenHint;
     const float mZoneModules;  // of both sides, by the zone's module size
     ModuleCounts mHint = {-1, -1};
+    bool mHintMattered = false;  // it changed the estimate
     int mHintedEdge = -1;
     bool mIsBlurred = false;
     ModuleSizes mModuleSizes = {0, 0};

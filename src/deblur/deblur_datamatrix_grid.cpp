@@ -4,6 +4,7 @@
 
 #include "deblur/deblur_datamatrix.h"
 #include "deblur/module_grid_lines.h"
+#include "platform/base/mathutils.h"
 #include "settings/mode_values.h"
 
 namespace orvane::lvx {
@@ -33,6 +34,9 @@ bool DeblurDataMatrix::ReadOneFamily() {
 // module size.
 bool DeblurDataMatrix::ReadWithEverySize() {
     constexpr float kMostStretch = 1.2f, kMostDifference = 1.3f;
+    // Beyond a solid line all is light, behind it only half of the modules: blurred, its border seems to lie farther
+    // out.
+    constexpr float kSolidLineExcess = 0.15f;
     if (!(mPartitionModes & PM_WHOLE_BARCODE)) return false;
     mIsEcc000 = false;
     mHint = {-1, -1};
@@ -47,7 +51,10 @@ bool DeblurDataMatrix::ReadWithEverySize() {
         if (IsTimeUp()) return false;
         mSize = size;
         mModuleSizes = sizes;
-        if (!BuildUniformGridLines(mCodeRect, size.modules, mLines) || !SampleAndDecode()) continue;
+        PixelRect inner = mCodeRect;
+        inner.left += MathUtils::round(kSolidLineExcess * sizes[1]);
+        inner.bottom -= MathUtils::round(kSolidLineExcess * sizes[0]);
+        if (!BuildUniformGridLines(inner, size.modules, mLines) || !SampleAndDecode()) continue;
         if (!mResult) {
             mModuleInfo->SharpenModuleValues();
             if (SampleModules()) DecodeModuleMatrix();

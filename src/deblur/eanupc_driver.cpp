@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "deblur/eanupc_levels.h"
+#include "deblur/eanupc_profile_fit.h"
 #include "deblur/eanupc_rebuild.h"
 #include "deblur/eanupc_refinement.h"
 #include "deblur/eanupc_sections.h"
@@ -193,7 +194,8 @@ void OneD_Debluring::DeblurEanUpc(std::vector<EanUpcModule>& modules, std::vecto
         return;
     }
 
-    const bool isSound = BuildElementsFromModules(grid, m_elements) && HavePlausibleWidths(grid, m_elements);
+    const bool isSound = BuildElementsFromModules(grid, m_elements) && HavePlausibleWidths(grid, m_elements) &&
+                         ExplainsProfile(grid);
     for (OneDDeblurElement& element : m_elements) element.moduleWidthAt = grid.moduleWidth;
     if (!isSound) m_elements.clear();
 

@@ -6,6 +6,7 @@
 #include <random>
 
 #include "deblur/eanupc_layout.h"
+#include "deblur/eanupc_profile_fit.h"
 #include "testing/qr_zone.h"
 #include "testing/symbol_picture.h"
 
@@ -94,6 +95,40 @@ TEST(EanUpcDeblurring, OtherPicturesGiveNoSymbol) {
     for (const cv::Mat& band : {noise, stripes, code128, cv::Mat(20, 400, CV_8U, cv::Scalar(255)),
                                 cv::Mat(1, 1, CV_8U, cv::Scalar(0)), cv::Mat(noise.colRange(0, 30).clone())}) {
         EXPECT_TRUE(ReadBand(band, {}).counts.empty());
+    }
+}
+
+// The profile of a blurred symbol, one module every four pixels, against grids with the right and with a wrong digit.
+TEST(EanUpcDeblurring, ADigitThatAnotherExplainsBetterIsRefused) {
+    std::mt19937 random(testing::TestSeed(5));
+    const auto symbol = testing::DrawSymbol({"13", "590123412345", {"--guarddescent=0"}}, 20);
+    testing::Look look;
+    look.blurModules = 0.8;
+    look.noiseSigma = 3;
+    const testing::SymbolPicture picture = testing::MakePicture(symbol, look, random);
+    OneD_Debluring engine(testing::ToOVMatrix(picture.image.rowRange(50, 100).clone()));
+    engine.ComputeProfile();
+
+    std::vector<EanUpcModule> modules(95);
+    const std::vector<OneDDeblurElement> none;
+    EanUpcGrid grid(modules, none, none, BF_EAN_13);
+    grid.profile = engine.m_profile;
+    grid.profileCount = engine.m_profileCount;
+    for (int m = 0; m < 95; ++m) {
+        modules[m].colour = symbol.modules.at<uint8_t>(10, m) < 128 ? 1 : 0;
+        modules[m].startPixel = static_cast<int>(picture.corners[0].x) + 4 * m;
+        modules[m].endPixel = modules[m].startPixel + 4;
+    }
+    EXPECT_TRUE(ExplainsProfile(grid));
+    for (int section : {1, 6, 8, 13}) {
+        const std::vector<EanUpcModule> right = modules;
+        const int first = EanUpcSectionModuleRange(section, BF_EAN_13).first;
+        std::swap(modules[first + 2].colour,
+                  modules[first + (modules[first + 3].colour == modules[first + 2].colour ? 4 : 3)].colour);
+        const bool hasChanged = !std::equal(right.begin(), right.end(), modules.begin(),
+                                            [](const auto& a, const auto& b) { return a.colour == b.colour; });
+        EXPECT_EQ(ExplainsProfile(grid), !hasChanged) << section;
+        std::copy(right.begin(), right.end(), modules.begin());
     }
 }
 

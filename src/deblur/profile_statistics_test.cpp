@@ -5,7 +5,7 @@
 namespace orvane::lvx {
 namespace {
 
-ProfilePositions At(std::initializer_list<int> places) {
+ProfilePositions At(const std::vector<int>& places) {
     ProfilePositions positions;
     for (const int place : places) positions.push_back({place});
     return positions;
@@ -38,7 +38,7 @@ TEST(RobustSpacing, LeavesOutliersOut) {
 TEST(MissingGridLines, AreInsertedByTheWidthOfTheGap) {
     struct Case {
         const char* name;
-        std::initializer_list<int> lines;
+        std::vector<int> lines;
         int end;
         std::vector<int> expected;
     };

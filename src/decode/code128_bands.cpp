@@ -5,9 +5,11 @@
 #include <cstdlib>
 
 #include "decode/code128_walk.h"
+#include "decode/deblur_rescoring.h"
 #include "decode/run_width_decoding.h"
 #include "oned/module_count_runs.h"
 #include "oned/scan_decoder.h"
+#include "platform/base/mathutils.h"
 
 namespace orvane::lvx {
 namespace {
@@ -54,6 +56,7 @@ private:
     Start ReadStartColumn();
     void TakeStart(int band, int row);
 
+    Elements CollectElements() const;
     ResultRef Decode() const;
     std::vector<Alternative> FindAlternatives();
     ResultRef TryAlternatives();
@@ -448,8 +451,32 @@ bool Code128Bands::AssembleSequence() {
     return true;
 }
 
+// The elements that the characters were read from, in reading order. The stop pattern, which isn't read, is drawn as
+// it must be.
+Elements Code128Bands::CollectElements() const {
+    Elements elements;
+    for (size_t column = 0; column + 1 < columns.size(); ++column) {
+        const int band = columns[column].chosenBand;
+        const BandCharacterSpan& span = columns[column].spans[band];
+        if (!IsWhole(span)) return {};
+        for (int k = 0; k < 6; ++k) {
+            elements.push_back(bands[band]->m_elements[direction > 0 ? span.first + k : span.last - k]);
+        }
+    }
+    for (size_t k = elements.size(); k < sequence.size(); ++k) {
+        OneDDeblurElement element;
+        const int length = MathUtils::round(sequence[k] * width.module);
+        const OneDDeblurElement& former = elements.back();
+        element.start = direction > 0 ? former.end : former.start - length;
+        element.end = element.start + length;
+        elements.push_back(element);
+    }
+    elements.emplace_back();  // the sentinel
+    return elements;
+}
+
 ResultRef Code128Bands::Decode() const {
-    constexpr int kConfidence = 35;
+    constexpr int kConfidence = 35, kLeastFit = 35;
     std::vector<SegmentInfo> runs;
     int total = 0;
     ModuleCountsToScanSegments(sequence, runs, total, direction);
@@ -462,7 +489,11 @@ ResultRef Code128Bands::Decode() const {
                                  LVXOnedRowDecoder::kModuleUnit);
         return read;
     });
-    if (result) result->setConfidence(kConfidence);
+    // One check character lets every hundredth of the many attempts pass: the bars must fit the text as well.
+    const Elements elements = CollectElements();
+    if (!result || RescoreDeblurResult(elements, *result, 0, static_cast<int>(elements.size()) - 2) < kLeastFit)
+        return {};
+    result->setConfidence(kConfidence);
     return result;
 }
 

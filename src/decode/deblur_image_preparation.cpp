@@ -7,7 +7,7 @@
 
 #include "decode/deblur_image_operations.h"
 #include "decode/module_function_table.h"
-#include "dpm/code_area_standardizer.h"
+#include "dpm/dotcode_zone.h"
 #include "pipeline/barcode_image_scaling.h"
 #include "pipeline/code_area_transform.h"
 #include "platform/base/mathutils.h"
@@ -49,28 +49,6 @@ OVRef<OVMatrix> BinarizeDots(const LocalizedBarcodeObject& zone, const ZonePictu
     return grey ? OV_ImageProcess::BinarizeImgByMode(binarization, *grey) : nullptr;
 }
 
-// Settles what a located candidate says of itself. False when its edges don't hold.
-bool CompleteCandidate(const OVRef<OVMatrix>& binary, OVContourImg* contourImage,
-                       const OVRef<LVX_CodeArea>& candidate) {
-    CodeAreaRefinedBounds& bounds = candidate->refinedBounds;
-    if (bounds.uncertain && !CodeAreaStandardizer(binary, binary, contourImage, candidate).RefineEdges()) return false;
-    if (!candidate->IsValid() || !candidate->IsConvex()) return false;
-
-    candidate->moduleSize = (bounds.pitchA + bounds.pitchB) * 0.5f;
-    OVQuadPoints corners = bounds.vertices;
-    const auto first = std::min_element(corners.begin(), corners.end(), [](const auto& a, const auto& b) {
-        return int64_t(a.x) + a.y < int64_t(b.x) + b.y;
-    });
-    std::rotate(corners.begin(), first, corners.end());
-    candidate->SetVertices(corners);
-    const OV_LineSegmentEnhanced along(corners[0], corners[1]), across(corners[0], corners[3]);
-    const int angle = along.GetRealLength() > across.GetRealLength() ? along.GetAngle(360) : across.GetAngle(360) - 90;
-    candidate->SetAngle((angle + 360) % 360);
-    candidate->formats.groups = BFG_DOTCODE;
-    candidate->formats.SetConfidence(BFG_DOTCODE, static_cast<uint8_t>(bounds.gridScore));
-    return true;
-}
-
 bool LiesAlike(const LVX_CodeArea& candidate, const LVX_CodeArea& zone) {
     constexpr int kMostDegrees = 15;
     const int angle = GetReadingAngle(zone), zoneAngle = angle > 180 ? 360 - angle : angle;
@@ -98,7 +76,8 @@ OVRef<LVX_CodeArea> FindNearestDotCode(const DW_DeblurModes& wrapper, const Zone
     OVRef<LVX_CodeArea> nearest;
     double leastDistance = kFarthest;
     for (const OVRef<LVX_CodeArea>& candidate : candidates) {
-        if (!CompleteCandidate(binary, contourImage, candidate) || !LiesAlike(*candidate, *picture.codeArea)) continue;
+        if (!CompleteDotCodeZone(binary, contourImage, candidate) || !LiesAlike(*candidate, *picture.codeArea))
+            continue;
         const double distance = SumOfCornerDistances(*candidate, *picture.codeArea);
         if (distance >= leastDistance) continue;
         nearest = candidate;

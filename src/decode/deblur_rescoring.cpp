@@ -71,6 +71,10 @@ int Score(int unit, const std::vector<int>& measured, const std::vector<int>& ex
 
 constexpr uint64_t kTwoWidthFormats = BF_CODE_39 | BF_CODE_39_EXTENDED | BF_CODABAR | BF_ITF | BF_INDUSTRIAL_25;
 
+// Between its edges. The brightest or darkest window (`centrePos`) leans towards the neighbours by up to half a module
+// where blur has left the element no extremum of its own.
+double PositionOf(const OneDDeblurElement& element) { return (element.start + element.end) / 2.0; }
+
 class Rescoring {
 public:
     Rescoring(const std::vector<OneDDeblurElement>& elements, const matrixcore::Result& result, int first, int last)
@@ -113,7 +117,7 @@ bool Rescoring::CollectSteps() {
     characters = (count - layout.startElements - layout.stopElements) / layout.characterElements;
     if (characters < 1) return false;
     for (int i = 0; i + 1 < count; ++i) {
-        const double distance = std::abs(elements[first + i + 1].centrePos - elements[first + i].centrePos);
+        const double distance = std::abs(PositionOf(elements[first + i + 1]) - PositionOf(elements[first + i]));
         steps.measured.push_back(static_cast<int>(distance * 1000));
         steps.expected.push_back((widths[i] + widths[i + 1]) * 5);
     }
@@ -216,7 +220,7 @@ int Rescoring::ScoreCharacter(int character) const {
 }
 
 int Rescoring::LowerForUnevenGuards(int answer, bool isLastWeak) const {
-    const auto middle = [&](int i) { return elements[i].centrePos; };
+    const auto middle = [&](int i) { return PositionOf(elements[i]); };
     if (middle(first + 2) - middle(first) <= 1.5 * (middle(last) - middle(last - 2))) return answer;
     return answer - (isLastWeak ? 20 : 10);
 }

@@ -15,12 +15,13 @@ struct Measured {
         std::mt19937 random(1);
         result.moduleWidths =
             testing::MeasureWidths(testing::DrawSymbol(testing::GetLinearCode(format).request), 1, 0, random);
-        double position = 0;
+        int position = 0;
         for (int width : result.moduleWidths) {
             OneDDeblurElement& element = elements.emplace_back();
-            element.centrePos = position + 2 * width;
+            element.start = position;
+            element.end = position += 4 * width;
+            element.centrePos = (element.start + element.end) / 2.0;
             element.extremumValue = 50 + 40 * width;
-            position += 4 * width;
         }
         elements.emplace_back();  // the sentinel
         result.setConfidence(77);
@@ -39,7 +40,10 @@ TEST(DeblurRescoring, DisplacedElementsLowerTheConfidence) {
         const int clean = measured.Score();
         EXPECT_GE(clean, 85) << format;
         const size_t middle = measured.result.moduleWidths.size() / 2;
-        for (size_t i = middle; i < middle + 12; i += 3) measured.elements[i].centrePos += 7;
+        for (size_t i = middle; i < middle + 12; i += 3) {
+            measured.elements[i].start += 7;
+            measured.elements[i].end += 7;
+        }
         EXPECT_LT(measured.Score(), clean - 20) << format;
     }
 }

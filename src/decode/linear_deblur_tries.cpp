@@ -68,6 +68,7 @@ private:
     bool PlaceResult(DeblurredReading& reading, const MethodEntry& entry);
     void SetCorners(matrixcore::Result& result, int first, int last) const;
     bool HasQuietZone(const matrixcore::Result& result);
+    bool GoesOnBeyond(int first, int last) const;
     int RateHypothesis(int index);
     bool ProposeShifted(int index, bool isLeft, int deviation);
     void Keep(ResultRef result, const MethodEntry& entry, int first, int last);
@@ -248,6 +249,16 @@ bool DeblurTries::HasQuietZone(const matrixcore::Result& result) {
     return runs.empty() || runs.front().length >= specification->GetMinQuietZoneWidth() * moduleWidth;
 }
 
+// Bars that follow as closely as those of the code: something inside a longer code was taken for its end.
+bool DeblurTries::GoesOnBeyond(int first, int last) const {
+    constexpr double kLeastPaper = 4;  // modules
+    const auto& elements = engine.m_elements;
+    const auto isNarrow = [&](int space) {
+        return elements[space].Width() < kLeastPaper * elements[space].moduleWidthAt;
+    };
+    return (first >= 2 && isNarrow(first - 1)) || (last + 3 < static_cast<int>(elements.size()) && isNarrow(last + 1));
+}
+
 // Checks a reading and hands it on. False: dropped.
 bool DeblurTries::PlaceResult(DeblurredReading& reading, const MethodEntry& entry) {
     constexpr int kLongCode = 150;
@@ -264,7 +275,9 @@ bool DeblurTries::PlaceResult(DeblurredReading& reading, const MethodEntry& entr
     };
     const int first = elementOf(result.rowRange[0]), last = elementOf(result.rowRange[1]);
     SetCorners(result, std::min(first, last), std::max(first, last));
-    if (entry.method != kEanUpcHypothesis && !HasQuietZone(result)) return false;
+    if (entry.method != kEanUpcHypothesis &&
+        (GoesOnBeyond(std::min(first, last), std::max(first, last)) || !HasQuietZone(result)))
+        return false;
     if (count > kLongCode && std::abs(last - first) < kLeastShareOfLongCode * count) return false;
     Keep(reading.result, entry, result.rowRange[0], result.rowRange[1]);
     return true;

@@ -1,5 +1,6 @@
 #include "dpm/dpm_records.h"
 
+#include "pipeline/geometry_helpers.h"
 #include "platform/base/mathutils.h"
 
 namespace orvane::lvx {
@@ -16,6 +17,15 @@ void ShiftLine(OV_LineSegmentEnhanced& line, int axis, int startShift, int endSh
     start[axis] += startShift;
     end[axis] += endShift;
     line.SetVertices(start, end);
+}
+
+OVQuadPoints CellCorners(const ModuleStrip& column, const ModuleStrip& row) {
+    OVQuadPoints p = {};
+    IntersectLineSegments(column.leadingLine, row.leadingLine, p[0]);
+    IntersectLineSegments(column.trailingLine, row.leadingLine, p[1]);
+    IntersectLineSegments(column.trailingLine, row.trailingLine, p[2]);
+    IntersectLineSegments(column.leadingLine, row.trailingLine, p[3]);
+    return p;
 }
 
 OV_LineSegmentEnhanced LineWithin(const ModuleStrip& strip, double share) {

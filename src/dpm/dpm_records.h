@@ -2,13 +2,10 @@
 
 #include <array>
 #include <cstdint>
-#include <string>
 #include <vector>
 
 #include "dpm/code_area_standardizer.h"
 #include "dpm/standardizer_helpers.h"
-#include "main/lvx_img_readbarcode/bit_matrix.h"
-#include "main/lvx_img_readbarcode/decoder_result.h"
 #include "platform/base/ovlinesegment.h"
 #include "platform/base/ovquad.h"
 
@@ -33,14 +30,14 @@ struct DPMCodeQuad {
 
 // What one decoding of a part mark works on.
 struct DPMDecodeContext {
-    explicit DPMDecodeContext(CodeAreaStandardizer& standardizer)
-        : standardizer(standardizer), formatGroup(standardizer.codeArea->formats.groups) {}
+    DPMDecodeContext(CodeAreaStandardizer& standardizer, uint32_t formatGroup)
+        : standardizer(standardizer), formatGroup(formatGroup) {}
 
     const OVMatrix& Grey() const { return *standardizer.secondaryImage; }
     const OVMatrix& Binary() const { return *standardizer.primaryImage; }
 
     CodeAreaStandardizer& standardizer;
-    const uint32_t formatGroup;
+    const uint32_t formatGroup;  // BFG_DATAMATRIX or BFG_QR
     DPMCodeQuad code;
     PointsExtent outerBounds;                        // beyond them the picture is empty
     std::array<std::vector<ModuleStrip>, 2> strips;  // columns, rows
@@ -59,6 +56,8 @@ inline OV_LineSegmentEnhanced LineAcross(int axis, int position, const PointsExt
     return LineAcross(axis, position, position, extent);
 }
 void ShiftLine(OV_LineSegmentEnhanced& line, int axis, int startShift, int endShift);
+// The corners of the module where two strips cross, from the top left, clockwise.
+OVQuadPoints CellCorners(const ModuleStrip& column, const ModuleStrip& row);
 // Between the strip's lines, at this share of its width.
 OV_LineSegmentEnhanced LineWithin(const ModuleStrip& strip, double share);
 

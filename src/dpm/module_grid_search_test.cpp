@@ -33,7 +33,7 @@ void ExpectGrid(const Symbol& symbol, const Look& look, const DotLook& dots, boo
     standardizer.edges.resize(4);
     for (int i = 0; i < 4; ++i) standardizer.edges[i].line = zone.area->GetEdges()[i];
     standardizer.InitEdgeModuleSizes();
-    DPMDecodeContext context(standardizer);
+    DPMDecodeContext context(standardizer, BFG_DATAMATRIX);
     context.code.quad.SetVertices(zone.area->GetVertices());
     context.code.boundingBox = GetPointsExtent(zone.area->GetVertices());
     context.code.dots = zone.area->refinedBounds.marks;

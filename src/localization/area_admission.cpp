@@ -6,7 +6,6 @@
 
 #include "localization/image_sources.h"
 #include "main/lvx_main/entry/decode_section.h"
-#include "main/lvx_main/entry/goods_code_check.h"
 #include "pipeline/code_area_transform.h"
 #include "pipeline/geometry_helpers.h"
 #include "platform/base/mathutils.h"
@@ -96,11 +95,9 @@ bool LooksLinear(const LocatedImages& images, const LocalizedBarcodeObject& obje
     return LVXContourClassifier(&contours).RejudgeOneDCodeBlock(&contours, -1);
 }
 
-// Takes away what the contours refute; false when nothing is left. A scratch that joins the bars spoils the contours,
-// but not every row.
-bool KeepsAGroup(const LocatedImages& images, LocalizedBarcodeObject& object, const LVX_CodeArea& located,
-                 const LVX_BarcodeReaderTaskSetting& task) {
-    if (!LooksLinear(images, object, located) && !FindGoodsCode(object, task)) {
+// Takes away what the contours refute; false when nothing is left.
+bool KeepsAGroup(const LocatedImages& images, LocalizedBarcodeObject& object, const LVX_CodeArea& located) {
+    if (!LooksLinear(images, object, located)) {
         const int barLengths = located.GetEdges()[1].GetPixelLength() + located.GetEdges()[3].GetPixelLength();
         if (object.formats.HasAnyFormat(BFG_LINEAR)) {
             object.formats.RemoveFormats(BFG_LINEAR);
@@ -131,7 +128,7 @@ bool PassesAsLinear(const LVX_CodeAreaDecoder& decoder, const OVRef<LocalizedBar
     if (!images.binary) return true;
     const OVRef<LVX_CodeArea> located = object->CopyCodeArea();
     if (object->localizationConfidence < kSureZone &&
-        (!object->admitLowConfidence || !KeepsAGroup(images, *object, *located, *decoder.taskSetting))) {
+        (!object->admitLowConfidence || !KeepsAGroup(images, *object, *located))) {
         return false;
     }
     return leastBars <= 0 || mostBars <= 0 || HasBarCountWithin(*images.binary, *located, leastBars, mostBars);

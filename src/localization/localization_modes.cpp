@@ -8,6 +8,7 @@
 #include "localization/patch_code_mode.h"
 #include "localization/postal_statistics_mode.h"
 #include "localization/scan_directly_mode.h"
+#include "localization/statistics_marks_mode.h"
 #include "localization/statistics_mode.h"
 #include "settings/mode_values.h"
 
@@ -20,6 +21,7 @@ const LocalizationModeEntry& FindLocalizationMode(int mode) {
         {LM_ONED_FAST_SCAN, LocalizeByOneDFastScan, ZoneInput::kEnhancedGray},
         {LM_SCAN_DIRECTLY, LocalizeByScanDirectly, ZoneInput::kBinaryImage},
         {LM_STATISTICS, LocateByStatistics, ZoneInput::kTextRemoved},
+        {LM_STATISTICS_MARKS, LocalizeByStatisticsOfMarks, ZoneInput::kBinaryImage},
         {LM_PATCHCODE, LocalizePatchCode, ZoneInput::kBinaryImage},
         {LM_STATISTICS_POSTAL_CODE, ReadPostalCodeByStatistic, ZoneInput::kLineSegments},
     };

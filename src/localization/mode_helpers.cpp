@@ -118,7 +118,12 @@ void DecodeLocatedZoneAtOnce(DP_CandidateBarcodeZones& zones, const OVRef<Locali
 OVRef<SectionResultUnitBase> PublishLocatedArea(DP_CandidateBarcodeZones& zones, const OVRef<LVX_CodeArea>& area) {
     zones.GetEntityData(false)->push_back(area);
     if (!zones.decoderRecord) return {};
-    const auto object = MakeLocatedObject(zones, *area, area->sourceImage, zones.GetTransformMatFromSection());
+    return PublishLocatedObject(
+        zones, MakeLocatedObject(zones, *area, area->sourceImage, zones.GetTransformMatFromSection()));
+}
+
+OVRef<SectionResultUnitBase> PublishLocatedObject(DP_CandidateBarcodeZones& zones,
+                                                  const OVRef<LocalizedBarcodeObject>& object) {
     OVRef<SectionResultUnitBase> decoded;
     DecodeLocatedZoneAtOnce(zones, object, &decoded);
     PublishRegion(*zones.decoderRecord, object);

@@ -34,16 +34,13 @@ struct DataBarCase {
 
 const std::string kNumber = "0950110153001", kNumberText = "09501101530010";
 
-OVRef<matrixcore::Result> Decode(const DataBarCase& c, const testing::Look& look, std::mt19937& random,
-                                 int includeImpliedIdentifier = 0) {
+OVRef<matrixcore::Result> DecodeZone(testing::LinearZone& zone, uint64_t formats, int includeImpliedIdentifier = 0) {
     constexpr unsigned kBothWays[] = {0, 1};
-    testing::LinearZone zone(
-        testing::MakePicture(testing::DrawSymbol({c.symbology, c.data, c.options}, c.height), look, random));
     LVX_BarcodeFormatSpecification specification;
     specification.includeImpliedAI01 = includeImpliedIdentifier;
     const std::vector<LVX_BarcodeFormatSpecification*> specifications{&specification};
     DecodeHints hints;
-    hints.formats = c.format;
+    hints.formats = formats;
     hints.specification = &specification;
     CodeAreaGroupInfo progress;
     OVRef<matrixcore::Result> result;
@@ -51,6 +48,33 @@ OVRef<matrixcore::Result> Decode(const DataBarCase& c, const testing::Look& look
     CreateOnedDecoderAndDecode(result, &specifications, &zone.area, zone.binary.get(), false, progress, relay, 0, 0, 0,
                                kBothWays, &hints);
     return result;
+}
+
+OVRef<matrixcore::Result> Decode(const DataBarCase& c, const testing::Look& look, std::mt19937& random,
+                                 int includeImpliedIdentifier = 0) {
+    testing::LinearZone zone(
+        testing::MakePicture(testing::DrawSymbol({c.symbology, c.data, c.options}, c.height), look, random));
+    return DecodeZone(zone, c.format, includeImpliedIdentifier);
+}
+
+TEST(DataBarDecoding, CornersFollowTheBarsInAnAreaWithAnEdgeAskew) {
+    constexpr int kModule = 3;
+    std::mt19937 random(testing::TestSeed(1));
+    const testing::SymbolPicture picture =
+        testing::MakePicture(testing::DrawSymbol({"31", "[01]98898765432106[3202]012345[15]991231", {}}, 34),
+                             {.modulePixels = kModule, .marginModules = 20}, random);
+    for (int first : {0, 2}) {  // the area begins at either end of the bars
+        testing::LinearZone zone(picture);
+        OVQuadPoints vertices = zone.area.GetVertices();
+        vertices[0].y -= 12 * kModule;  // as if there were more print above the code's left half
+        std::rotate(vertices.begin(), vertices.begin() + first, vertices.end());
+        zone.area.SetVertices(vertices);
+        const OVRef<matrixcore::Result> result = DecodeZone(zone, BF_GS1_DATABAR_EXPANDED);
+        ASSERT_TRUE(result) << first;
+        const auto& points = result->resultPoints;
+        ASSERT_EQ(points.size(), 4u);
+        for (int i : {0, 2}) EXPECT_NEAR(points[i]->getY(), points[i + 1]->getY(), kModule) << first << " " << i;
+    }
 }
 
 TEST(DataBarDecoding, ZonesGiveTextAndFormat) {

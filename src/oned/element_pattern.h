@@ -7,6 +7,11 @@
 
 namespace orvane::lvx {
 
+// The elements along a line. `firstColour`: the colour that the first one must have, 2 = any.
+std::vector<SegmentInfo> GetRunsAlong(const OVMatrix& image, const OV_LineSegment& line, int firstColour = 2);
+// From the first element of ink to the last one; there must be some.
+OV_LineSegmentEnhanced GetInkSpan(const std::vector<SegmentInfo>& runs);
+
 // The elements that a line crosses, to compare them with those of other lines.
 class ElementPattern {
 public:

@@ -8,6 +8,7 @@
 #include <numeric>
 #include <optional>
 
+#include "oned/element_pattern.h"
 #include "oned/fine_units.h"
 #include "oned/result_assembly.h"
 #include "oned/width_scoring.h"
@@ -152,10 +153,6 @@ private:
         return pixels;
     }
 
-    std::vector<SegmentInfo> GetRuns(const OV_LineSegment& line) const {
-        return OV_BinaryImageProbeLine({&mPage, line}, 0).GetSegmentInfoVector();
-    }
-
     OV_LineSegment GetLine(int side, double share) const {
         const int x = static_cast<int>(mColumns * share), y = static_cast<int>(mRows * share), margin = mMargins[side];
         switch (side) {
@@ -171,7 +168,7 @@ private:
     }
 
     void Probe(int side, double share) {
-        const std::vector<SegmentInfo> runs = GetRuns(GetLine(side, share));
+        const std::vector<SegmentInfo> runs = GetRunsAlong(mPage, GetLine(side, share));
         const std::optional<PatchMatch> match = FindPatchPattern(runs);
         if (!match) return;
         const SegmentInfo &first = runs[match->first], &last = runs[match->first + kElements - 1];
@@ -210,7 +207,7 @@ private:
         int steps = 0;
         for (;; ++steps) {
             const OV_LineSegment next(moved(line.GetStartPoint(), steps + 1), moved(line.GetEndPoint(), steps + 1));
-            if (next.IsOutOfBounds(mColumns, mRows) || GetRuns(next).size() < kLeastRuns) break;
+            if (next.IsOutOfBounds(mColumns, mRows) || GetRunsAlong(mPage, next).size() < kLeastRuns) break;
         }
         return moved(line.GetStartPoint(), steps);
     }

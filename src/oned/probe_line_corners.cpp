@@ -16,11 +16,20 @@ struct Skew {
     explicit Skew(const LVX_CodeArea& area) {
         int angle = (area.GetEdges()[2].GetAngle(360) + 180) % 360;
         if (angle == 0) angle = OV_LineSegmentEnhanced(area.GetVertices()[3], area.GetVertices()[2]).GetAngle(360);
+        if (IsSquare(area, 0) && !IsSquare(area, 2)) angle = area.GetEdges()[0].GetAngle(360);
         degrees = GetSmallTilt(angle);
         isUpsideDown = angle >= 175 && angle <= 185;
     }
     int degrees = 0;
     bool isUpsideDown = false;
+
+private:
+    // An area that takes in print above a part of the code has an edge that isn't square to the bars.
+    static bool IsSquare(const LVX_CodeArea& area, int edge) {
+        constexpr int kTolerance = 2;
+        const int corner = (area.GetEdges()[edge + 1].GetAngle(360) - area.GetEdges()[edge].GetAngle(360) + 360) % 180;
+        return std::abs(corner - 90) <= kTolerance;
+    }
 };
 
 // Finds the upper and lower end of short bars by moving the rows of the first and the last finder outward.

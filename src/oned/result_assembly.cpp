@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "oned/oned_decoder.h"
+#include "oned/result_corners.h"
 #include "oned/score_adjustment.h"
 #include "platform/base/mathutils.h"
 
@@ -153,7 +154,7 @@ OVQuadPoints LocateCornersInImage(LVXOnedDecoderBase& decoder, int elementCount,
         decoder.LocateResultCorners(corners, elementCount, reversed, refine);
     }
     const bool isLost = decoder.mCodeArea && !IsInside(corners, *decoder.mBinaryImage);
-    return isLost ? decoder.mCodeArea->GetVertices() : corners;
+    return isLost ? InReadingOrder(decoder.mCodeArea->GetVertices(), reversed) : corners;
 }
 
 OVRef<matrixcore::Result> LVXOnedDecoder::DecodeRowPatterns(bool reverse) {

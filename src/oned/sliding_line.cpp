@@ -13,9 +13,7 @@ SlidingLine::SlidingLine(const OVMatrix* image, const OV_LineSegmentEnhanced& li
 
 ElementPattern SlidingLine::Probe(const OV_LineSegmentEnhanced& line) const {
     if (!mImage || mImage->empty()) return {};
-    OV_BinaryImageProbeLine::ParameterObject settings(mImage, line);
-    settings.s6 = mFirstColour;
-    return ElementPattern(OV_BinaryImageProbeLine(settings, 0).GetSegmentInfoVector());
+    return ElementPattern(GetRunsAlong(*mImage, line, mFirstColour));
 }
 
 int SlidingLine::CompareAt(int direction, double distance) const {

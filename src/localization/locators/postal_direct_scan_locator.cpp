@@ -245,10 +245,27 @@ bool LVXPostCodeDirectScanLocator::FindSideOfBars(const Segment& centre, const B
     return false;
 }
 
+// All places on one field of bars lead to the same edges.
+bool LVXPostCodeDirectScanLocator::IsRefused(const Segment& scan) const {
+    if (image != mRefusedImage) return false;
+    Segment upper = mRefusedEdges[1], lower = mRefusedEdges[0];
+    for (Segment* edge : {&upper, &lower}) {
+        edge->StretchLength(LSPA_MIDDLE, -0.75,
+                            LSLTM_FRACTION);  // a fitted line is four times as long as the bars reach
+    }
+    const auto isBetweenEdges = [&](const Point& point) {
+        const float place = lower.CalcRelativeCoordFromPoint(point);
+        const float above = upper.CalcDistanceToPoint(point), below = lower.CalcDistanceToPoint(point);
+        return place >= 0 && place <= 1 &&
+               (std::min(std::abs(above), std::abs(below)) < 1 || (above > 0) != (below > 0));
+    };
+    return isBetweenEdges(scan.GetStartPoint()) && isBetweenEdges(scan.GetEndPoint());
+}
+
 bool LVXPostCodeDirectScanLocator::Locate(int row, int firstX, int lastX) {
-    constexpr int kFewestRuns = 7, kFewestBars = 20, kMostBars = 80, kFewestBarsOfCode = 30;
-    constexpr int kTwoState = 0, kFourState = 2;
+    constexpr int kFewestRuns = 7;
     const Segment scan({firstX, row}, {lastX, row});
+    if (IsRefused(scan)) return false;
     const OV_BinaryImageProbeLine line = Probe(scan);
     const OV_BinaryImageProbeLine::SegmentVec& runs = line.GetSegmentInfoVector();
     const auto count = static_cast<int>(runs.size());
@@ -260,11 +277,17 @@ bool LVXPostCodeDirectScanLocator::Locate(int row, int firstX, int lastX) {
                         static_cast<float>(endsWithBar ? count - 1 : count);
     TrainFitting fitting(*this, scan, barCount, pitch);
     fitting.Run();
-    Segment edges[2];
-    if (fitting.GetBarCount() < kFewestBars || fitting.GetBarCount() > kMostBars ||
-        !FindPostalEdgeLines(fitting.GetScan(), fitting.GetBarCount(), edges)) {
-        return false;
-    }
+    Segment edges[2] = {fitting.GetScan(), fitting.GetScan()};
+    if (BuildZone(fitting.GetScan(), fitting.GetBarCount(), edges)) return true;
+    mRefusedImage = image;
+    std::copy(edges, edges + 2, mRefusedEdges);
+    return false;
+}
+
+bool LVXPostCodeDirectScanLocator::BuildZone(const Segment& scan, int barCount, Segment edges[2]) {
+    constexpr int kFewestBars = 20, kMostBars = 80, kFewestBarsOfCode = 30;
+    constexpr int kTwoState = 0, kFourState = 2;
+    if (barCount < kFewestBars || barCount > kMostBars || !FindPostalEdgeLines(scan, barCount, edges)) return false;
     const Segment centreLine(MiddleOf(edges[0].GetStartPoint(), edges[1].GetStartPoint()),
                              MiddleOf(edges[0].GetEndPoint(), edges[1].GetEndPoint()));
     BarTrain train = Judge(Probe(centreLine), AllowsFewBars(*image));

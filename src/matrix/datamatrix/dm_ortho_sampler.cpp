@@ -13,7 +13,6 @@
 #include "matrix/datamatrix/dm_sizes.h"
 #include "platform/base/mathutils.h"
 #include "platform/base/ovlog.h"
-#include "platform/imaging/ov_transform.h"
 #include "platform/imaging/probe_line.h"
 
 namespace orvane::lvx {
@@ -235,13 +234,7 @@ public:
 
 OVRef<OVMatrix> DMOrthoSampler::CreateTransform(Point topLeft, Point topRight, Point bottomLeft, Point bottomRight,
                                                 int columns, int rows) {
-    const float right = float(columns), bottom = float(rows);
-    const OVPoint_<float> grid[] = {{0, 0}, {right, 0}, {0, bottom}, {right, bottom}};
-    const OVPoint_<float> image[] = {{topLeft->getX(), topLeft->getY()},
-                                     {topRight->getX(), topRight->getY()},
-                                     {bottomLeft->getX(), bottomLeft->getY()},
-                                     {bottomRight->getX(), bottomRight->getY()}};
-    return OVTransform::GetPerspectiveTransform(grid, image);
+    return CreateGridTransform(*topLeft, *topRight, *bottomLeft, *bottomRight, columns, rows);
 }
 
 OVRef<LVXSamplerResult> DMOrthoSampler::SupplementLocationInfo(const LVX_CodeArea& codeArea) {

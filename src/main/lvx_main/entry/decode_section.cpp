@@ -5,7 +5,6 @@
 
 #include "main/lvx_main/entry/decode_tree_walk.h"
 #include "main/lvx_main/entry/decoded_barcodes_unit.h"
-#include "main/lvx_main/entry/goods_code_check.h"
 #include "main/lvx_main/entry/gs1_composite.h"
 #include "main/lvx_main/entry/pharmacode_attempt.h"
 #include "main/lvx_main/entry/quad_overlap.h"
@@ -18,7 +17,7 @@
 namespace orvane::lvx {
 namespace {
 
-constexpr int kLeastConfidence = 15, kSureGoodsCode = 60;
+constexpr int kLeastConfidence = 15;
 
 // Formats that a zone of another code may hold as well.
 constexpr uint64_t kFormatsBesideOthers = BF_PHARMACODE | BF_TWO_DIGIT_ADD_ON;
@@ -85,18 +84,12 @@ OVRef<DecodeBarcodeObject> BarcodeDecodeSectionProcesser::DecodeZone(const Call&
     DecodeLocalizedZone(*this, call.region, record, clearCache);
     OVRef<DecodeBarcodeObject> barcode;
     if (IsDecoded(record)) barcode = MakeBarcode(call, record);
-    if (!barcode || (barcode->payload.format & kAddOnFormats)) {
-        if (const auto goodsCode = FindGoodsCode(call.zone, GetBarcodeTask())) barcode = goodsCode;
-    }
     if (!barcode) {
         if (MayBeTwoTrackPharmacode(call.zone, GetBarcodeTask().GetBarcodeFormatIds())) {
             TryTwoTrackPharmacode(*this, barcode, call.zone);
         }
         return barcode;
     }
-    const bool isUnsureGoodsCode =
-        (barcode->payload.format & kEanUpcFormats) && barcode->GetConfidence() < kSureGoodsCode;
-    if (isUnsureGoodsCode) CheckGoodsCode(*barcode, GetBarcodeTask());
     return ValidateDecodedBarcode(*barcode, GetBarcodeTask()) == VA_REFUSED ? nullptr : barcode;
 }
 

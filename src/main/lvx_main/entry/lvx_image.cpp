@@ -6,7 +6,6 @@
 
 #include "main/lvx_main/entry/decode_section.h"
 #include "main/lvx_main/entry/decoded_barcodes_unit.h"
-#include "main/lvx_main/entry/goods_code_check.h"
 #include "main/lvx_main/entry/load_time.h"
 #include "main/lvx_main/entry/localization_section.h"
 #include "main/lvx_main/entry/localized_barcodes_unit.h"
@@ -109,7 +108,6 @@ int LVXImage::RunTask(OVTaskOutput* output, OVSemaphore* semaphore) {
     // What was read before a failure or a time limit counts.
     if (GetTaskSetting()) {
         const auto& task = static_cast<const LVX_BarcodeReaderTaskSetting&>(*GetTaskSetting());
-        CheckGoodsCodes(sectionOutput, task);
         CleanAndOrderResults(sectionOutput, task);
     }
     Publish(sectionOutput);

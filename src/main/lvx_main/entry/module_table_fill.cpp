@@ -1,7 +1,9 @@
 #include "main/lvx_main/entry/module_table_fill.h"
 
 #include "deblur/deblur_entries.h"
+#include "dpm/dpm_decoder.h"
 #include "localization/locators/direct_scan_services.h"
+#include "localization/marks/mark_matrix_localizer.h"
 #include "main/lvx_img_readbarcode/micro_qr_decoder.h"
 #include "main/lvx_img_readbarcode/micro_qr_sampler.h"
 #include "main/lvx_maxicode_localization/maxicode_locator.h"
@@ -45,10 +47,12 @@ void FillModuleFunctionTable(ModuleFunctionTable& table) {
     table.DirectScanScanRows = DirectScanScanRows;
     table.DirectScanGetHitCodeArea = DirectScanGetHitCodeArea;
     table.DirectScanGetDataMatrixOrientation = DirectScanGetDataMatrixOrientation;
+    table.LocalizeCodeAreasByMarkMatrix = LocalizeCodeAreasByMarkMatrix;
     table.RunDeblurQRCode = RunDeblurQRCode;
     table.RunDeblurMicroQRCode = RunDeblurMicroQRCode;
     table.RunDeblurDataMatrix = RunDeblurDataMatrix;
     table.RunDeblurAztecCode = RunDeblurAztecCode;
+    table.DecodeDPMCode = DecodeDPMCode;
 }
 
 }  // namespace orvane::lvx

@@ -1,0 +1,111 @@
+#include <gtest/gtest.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <string>
+#include <vector>
+
+#include "testing/page_reader.h"
+#include "testing/symbol_picture.h"
+
+namespace orvane::testing {
+namespace {
+
+struct CompositeKind {
+    const char* name;
+    const char* symbology;
+    std::string linear;  // data, then the text
+    std::string linearText;
+    std::vector<std::string> options;
+};
+
+const std::vector<CompositeKind>& CompositeKinds() {
+    static const std::vector<CompositeKind> kinds{
+        {"EAN13", "130", "331234567890", "3312345678903", {}},
+        {"EAN8", "130", "9638507", "96385074", {}},
+        {"UPCA", "135", "72527270270", "725272702703", {}},
+        {"UPCE", "136", "0123456", "01234565", {}},
+        {"Code128", "131", "[01]03312345678903", "{GS}0103312345678903", {}},
+        {"Code128WithPdf417", "131", "[01]03312345678903", "{GS}0103312345678903", {"--mode=3"}},
+        {"DataBar", "132", "0950110153001", "09501101530010", {}},
+        {"DataBarLimited", "133", "0950110153001", "09501101530010", {}},
+        {"DataBarExpanded", "134", "[01]98898765432106[3202]012345", "01988987654321063202012345", {}},
+        {"DataBarStacked", "137", "0950110153001", "09501101530010", {}},
+        {"DataBarStackedOmnidirectional", "138", "0950110153001", "09501101530010", {}},
+        {"DataBarExpandedStacked", "139", "[01]98898765432106[3202]012345", "01988987654321063202012345", {}},
+    };
+    return kinds;
+}
+
+struct Rate {
+    int right = 0, linearOnly = 0, wrong = 0, none = 0;
+};
+
+Rate MeasureRate(const CompositeKind& kind, const Look& look, double largestModule, int pictures,
+                 std::mt19937& random) {
+    PageReader reader(1);
+    Rate rate;
+    for (int i = 0; i < pictures; ++i) {
+        std::string lot(4 + random() % 12, ' ');
+        for (char& c : lot) c = "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZ"[random() % 36];
+        SymbolRequest request{kind.symbology, "[21]" + lot, kind.options};
+        request.options.push_back("--primary=" + kind.linear);
+        const DrawnSymbol symbol = DrawSymbol(request, 0);
+        Look own = look;
+        own.modulePixels = std::uniform_real_distribution(look.modulePixels, largestModule)(random);
+        own.degrees = std::uniform_real_distribution(0.0, 360.0)(random);
+        const SymbolPicture picture = MakePicture(symbol, own, random);
+        const std::vector<ReadCode> codes = reader.Read(picture.image);
+        const std::string text = kind.linearText + "|21" + lot;
+        if (codes.empty()) {
+            ++rate.none;
+        } else if (codes.size() == 1 && codes[0].format == "GS1_COMPOSITE" && codes[0].text == text) {
+            ++rate.right;
+            continue;
+        } else if (codes.size() == 1 && codes[0].text == kind.linearText) {
+            ++rate.linearOnly;
+        } else {
+            ++rate.wrong;
+        }
+        std::printf("%s %d '%s', modules of %.1f pixels, %.0f degrees:", kind.name, i, lot.c_str(), own.modulePixels,
+                    own.degrees);
+        for (const ReadCode& code : codes) std::printf(" %s '%s'", code.format.c_str(), code.text.c_str());
+        std::printf("\n");
+        if (const char* folder = std::getenv("ORVANE_LOST_PICTURES")) {
+            WritePicture(std::string(folder) + "/" + kind.name + std::to_string(i) + ".png", picture.image);
+        }
+    }
+    std::printf("%-30s right %3d, linear code alone %3d, wrong %3d, none %3d\n", kind.name, rate.right, rate.linearOnly,
+                rate.wrong, rate.none);
+    return rate;
+}
+
+TEST(CompositeReading, BothPartsMakeOneText) {
+    std::mt19937 random(TestSeed(1));
+    int lost = 0;
+    for (const CompositeKind& kind : CompositeKinds()) {
+        const Rate rate = MeasureRate(kind, {.modulePixels = 3}, 5, 2, random);
+        EXPECT_EQ(rate.wrong, 0) << kind.name;
+        lost += 2 - rate.right;
+    }
+    EXPECT_LE(lost, 1);
+}
+
+void PrintTo(const CompositeKind& kind, std::ostream* out) { *out << kind.name; }
+
+class SlowCompositeReading : public ::testing::TestWithParam<CompositeKind> {};
+
+TEST_P(SlowCompositeReading, Rates) {
+    const int pictures = TestCount(50);
+    std::mt19937 random(TestSeed(1));
+    const Rate rate =
+        MeasureRate(GetParam(), {.modulePixels = 3, .blurModules = 0.2, .noiseSigma = 5}, 12, pictures, random);
+    EXPECT_GE(rate.right, 0.95 * pictures);
+    EXPECT_EQ(rate.wrong, 0);
+}
+
+INSTANTIATE_TEST_SUITE_P(Kinds, SlowCompositeReading, ::testing::ValuesIn(CompositeKinds()),
+                         [](const auto& info) { return std::string(info.param.name); });
+
+}  // namespace
+}  // namespace orvane::testing

@@ -176,8 +176,8 @@ private:
     void MeasureNeighbours() {
         static constexpr WidthBand kBands[] = {{0, 0}, {1, 3}, {1, 3}, {2, 4}, {2, 6}};
         constexpr int kLargestMode = static_cast<int>(std::size(kBands)) - 1;
-        if (mBarMode <= kLargestMode) mBars.share = MeasureBand(mBarRuns, kBands[mBarMode]).share;
-        if (mSpaceMode <= kLargestMode) mSpaces.share = MeasureBand(mSpaceRuns, kBands[mSpaceMode]).share;
+        if (mBarMode <= kLargestMode) mBars = MeasureBand(mBarRuns, kBands[mBarMode]);
+        if (mSpaceMode <= kLargestMode) mSpaces = MeasureBand(mSpaceRuns, kBands[mSpaceMode]);
     }
 
     bool Refuses(Pass pass) {

@@ -29,31 +29,6 @@ struct SymbolSize {
     bool IsKnown() const { return rows > 0 && columns > kIndicatorColumns && ecLevel >= 0 && candidateHint >= 0; }
 };
 
-// Adds up what attempts of the same size have read.
-OVRef<VoteMatrix> MergePDF417CodewordCandidates(const DecodeInfos& infos, int rows, int columns) {
-    const auto merged = MakeOVRefOfObject<VoteMatrix>(rows, columns);
-    for (const OVRef<PDF417DecodeInfo>& info : infos) {
-        const bool hasSize = info->columnCount == columns - kIndicatorColumns || info->columnCount == columns - 1;
-        if (!hasSize || info->rowCount != rows || !info->valueVotes) continue;
-        const ValueVotes& votes = *info->valueVotes;
-        const ReadPositions* positions = info->readPositions.get();
-        for (int row = 0; row < std::min(rows, votes.rows); ++row) {
-            for (int column = 0; column < std::min(columns, votes.columns); ++column) {
-                matrixcore::pdf417::BarcodeValue& cell = merged->Row(row)[column];
-                const std::vector<RankedValue>& values = votes.Row(row)[column];
-                for (size_t i = 0; i < values.size(); ++i) {
-                    auto& vote = cell.votes[values[i].value];
-                    vote = {vote.count + values[i].votes, values[i].symbol};
-                    const bool hasPositions = positions && row < positions->rows && column < positions->columns &&
-                                              i < positions->Row(row)[column].size();
-                    if (hasPositions) cell.positions[values[i].value] = positions->Row(row)[column][i];
-                }
-            }
-        }
-    }
-    return merged;
-}
-
 class PDF417DeblurDecode {
 public:
     PDF417DeblurDecode(MultiThreadUnit& unit, LVX_CodeArea& area)
@@ -103,7 +78,7 @@ OVRef<OVMatrix> PDF417DeblurDecode::MakeSampleImage() const {
 }
 
 OVRef<DecoderResult> PDF417DeblurDecode::DecodeCandidates(const SymbolSize& size) {
-    const OVRef<VoteMatrix> merged = MergePDF417CodewordCandidates(infos, size.rows, size.columns);
+    const OVRef<VoteMatrix> merged = matrixcore::pdf417::MergeDecodeInfoValues(infos, size.rows, size.columns);
     matrixcore::pdf417::CandidateRequest request;
     request.image = MakeSampleImage();
     request.rows = size.rows;

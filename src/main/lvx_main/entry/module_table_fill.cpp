@@ -1,6 +1,7 @@
 #include "main/lvx_main/entry/module_table_fill.h"
 
 #include "deblur/deblur_entries.h"
+#include "deformation/engine/cylinder_parser.h"
 #include "dpm/dpm_decoder.h"
 #include "localization/locators/direct_scan_services.h"
 #include "localization/marks/mark_matrix_localizer.h"
@@ -15,6 +16,7 @@
 #include "pdf417/micro_decoding.h"
 #include "pdf417/micro_scanning.h"
 #include "pdf417/micro_structure.h"
+#include "pdf417/pdf417_deblur_entries.h"
 
 namespace orvane::lvx {
 
@@ -23,6 +25,9 @@ void FillModuleFunctionTable(ModuleFunctionTable& table) {
     table.MeasureScanRowProfile = MeasureScanRowProfile;
     table.CreateAndDestroyOnedDecoder = CreateAndDestroyOnedDecoder;
     table.DecodeMultiStateCode = DecodeMultiStateCode;
+    table.CreateCylinderDeformationParser = CreateCylinderDeformationParser;
+    table.RunCylinderDeformationParser = RunCylinderDeformationParser;
+    table.GetCylinderDeformationResult = GetCylinderDeformationResult;
     table.DecodeMaxiCode = matrixcore::maxicode::DecodeMaxiCode;
     table.CreateMaxiCodeSampler = CreateMaxiCodeSampler;
     table.RunMaxiCodeSampler = RunMaxiCodeSampler;
@@ -53,6 +58,7 @@ void FillModuleFunctionTable(ModuleFunctionTable& table) {
     table.RunDeblurDataMatrix = RunDeblurDataMatrix;
     table.RunDeblurAztecCode = RunDeblurAztecCode;
     table.DecodeDPMCode = DecodeDPMCode;
+    FillPDF417DeblurEntries(table);
 }
 
 }  // namespace orvane::lvx

@@ -1,0 +1,96 @@
+#include <algorithm>
+#include <cstdlib>
+
+#include "pdf417/micro_decoding.h"
+#include "pdf417/pdf417_deblur.h"
+
+using matrixcore::PDF417DecodeInfo;
+using orvane::OVMatrix;
+using orvane::OVPoint_;
+using orvane::OVRef;
+using orvane::lvx::LVX_CodeArea;
+using namespace matrixcore::pdf417;
+
+void MicroPDF417_Deblur::CollectVotes(const DecodeInfos& infos) {
+    PDF417_Deblur::CollectVotes(infos);
+    m_candidateHint = -1;
+    m_symbol.isUpsideDown = false;
+    const auto isComponentA = [](const OVRef<PDF417DecodeInfo>& info) { return info->ccA; };
+    const size_t count = std::count_if(infos.begin(), infos.end(), isComponentA);
+    m_symbol.isComponentA = m_symbol.rows > 0 && 2 * count > infos.size();
+}
+
+// The corners of the attempts' symbols: left ones and right ones.
+Points MicroPDF417_Deblur::GetPoints(const PDF417DecodeInfo& info, bool isStart) const {
+    Points points;
+    for (int vertex : {isStart ? 0 : 1, isStart ? 3 : 2}) {
+        const OVPoint_<int>& point = info.points[vertex];
+        if (point.x != -1) points.emplace_back(static_cast<float>(point.x), static_cast<float>(point.y));
+    }
+    return points;
+}
+
+PDF417_Deblur::Reading MicroPDF417_Deblur::Run(const OVMatrix& greyImage, LVX_CodeArea& codeArea, int scale) {
+    constexpr size_t kFewestBoundaries = 4;
+    const orvane::lvx::PDF417PatternInfo& patterns = codeArea.pdf417;
+    if (m_symbol.codewordWidth < 0) {
+        m_symbol.codewordWidth = (patterns.minCodewordWidth + patterns.maxCodewordWidth) / 2;
+    }
+    const int longSide = std::max(greyImage.GetCols(), greyImage.GetRows());
+    const bool hasNoPattern = !patterns.startFound && !patterns.stopFound;
+    if (hasNoPattern && (m_symbol.codewordWidth < 0 || m_symbol.codewordWidth > longSide / 2)) return {};
+    const int intervalsBefore = m_symbol.intervals;
+    if (!PreparePicture(greyImage, codeArea, scale)) return {};
+    RefineMicroColumnCount();
+    const std::vector<int> boundaries = ScanMicroColumnBoundaries(m_symbol, m_picture);
+    if (boundaries.size() < kFewestBoundaries) return {};
+    m_symbol.intervals = static_cast<int>(boundaries.size()) - 1;
+    m_symbol.dataColumns = m_symbol.intervals - kIndicatorColumns;
+    return MeasureModules(boundaries) ? ReadRows(boundaries, intervalsBefore, scale) : Reading();
+}
+
+void MicroPDF417_Deblur::RefineMicroColumnCount() {
+    if (m_symbol.indicatorSides != 3 || !(m_symbol.codewordWidth > 0)) return;
+    const float patternWidth = (m_picture.patterns.minCodewordWidth + m_picture.patterns.maxCodewordWidth) / 2;
+    const float span = m_symbol.stopX - m_symbol.startX;
+    const int byVotes = EstimateMicroIntervals(span / m_symbol.codewordWidth, m_symbol.isComponentA);
+    const int byPatterns =
+        patternWidth > 0 ? EstimateMicroIntervals(span / patternWidth, m_symbol.isComponentA) : byVotes;
+    if (std::abs(byPatterns - byVotes) < std::abs(byVotes - m_symbol.intervals)) m_symbol.intervals = byPatterns;
+}
+
+// A symbol of three data columns or more has a centre pattern, one of CC-A no left one.
+bool MicroPDF417_Deblur::MeasureModules(const std::vector<int>& boundaries) {
+    constexpr int kModules[] = {37, 54, 71, 81, 98};  // of 3 to 7 intervals, without the last bar
+    const int intervals = m_symbol.intervals;
+    if (intervals < 3 || intervals > 7 || (intervals == 5 && !m_symbol.isComponentA)) return false;
+    m_symbol.moduleWidth = float(boundaries.back() - boundaries.front()) / kModules[intervals - 3];
+    m_symbol.codewordWidth = m_symbol.moduleWidth * kSymbolModules;
+    return m_symbol.moduleWidth > 0;
+}
+
+PDF417_Deblur::Reading MicroPDF417_Deblur::ReadGrid(const SymbolPicture& picture, const std::vector<int>& boundaries,
+                                                    const RowLineGrid& grid) {
+    return ReadMicroGridCodewords(m_symbol, picture, MakeRequest(boundaries, grid));
+}
+
+PDF417_Deblur::Reading MicroPDF417_Deblur::DecodeMergedCandidates() {
+    Reading reading;
+    if (!m_decodeInfos || m_symbol.ecLevel < 1 || m_symbol.rows < 1 || m_symbol.dataColumns < 1) return reading;
+    const OVRef<VoteMatrix> merged =
+        MergeDecodeInfoValues(*m_decodeInfos, m_symbol.rows, m_symbol.dataColumns + kIndicatorColumns);
+    MicroPDF417Request request;
+    request.rows = m_symbol.rows;
+    request.innerColumns = m_symbol.dataColumns;
+    request.checkWords = m_symbol.ecLevel;
+    request.votes = merged.get();
+    request.hints = m_hints;
+    reading.decoded = DecodeMicroPDF417CodewordCandidates(request, reading.readings.valueVotes, reading.codewords);
+    if (!reading.decoded) {
+        m_knownVotes = reading.readings.valueVotes;
+        return reading;
+    }
+    reading.decoded->setDeblurIntA(m_symbol.rows);
+    reading.decoded->setDeblurIntB(m_symbol.dataColumns + kIndicatorColumns);
+    return reading;
+}

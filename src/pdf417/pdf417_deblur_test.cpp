@@ -1,0 +1,136 @@
+#include "pdf417/pdf417_deblur.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <opencv2/core.hpp>
+#include <random>
+#include <string>
+#include <tuple>
+
+#include "testing/picture_matrix.h"
+#include "testing/symbol_picture.h"
+
+namespace matrixcore::pdf417 {
+namespace {
+
+int CountRows(const cv::Mat& modules) {
+    int rows = 1;
+    for (int y = 1; y < modules.rows; ++y) rows += cv::norm(modules.row(y), modules.row(y - 1)) > 0;
+    return rows;
+}
+
+struct Symbol {
+    Symbol(const char* symbology, const std::string& text, int columns, orvane::testing::Look look,
+           std::mt19937& random)
+        : drawn(orvane::testing::DrawSymbol({symbology, text, {"--cols=" + std::to_string(columns)}}, 60)) {
+        EXPECT_EQ(drawn.error, "");
+        const auto picture = orvane::testing::MakePicture(drawn, look, random);
+        image = orvane::testing::ToMatrix(picture.image);
+        area = orvane::MakeOVRefOfObject<orvane::lvx::LVX_CodeArea>(image->GetCols(), image->GetRows());
+        orvane::OVQuadPoints vertices;
+        for (int i = 0; i < 4; ++i) vertices[i].Set(int(picture.corners[i].x), int(picture.corners[i].y));
+        area->SetVertices(vertices);
+        area->SetAngle(area->GetOrientationAngle(360));
+        area->pdf417.startFound = area->pdf417.stopFound = true;
+        area->pdf417.minCodewordWidth = area->pdf417.maxCodewordWidth = float(kSymbolModules * look.modulePixels);
+    }
+
+    orvane::testing::DrawnSymbol drawn;
+    OVRef<OVMatrix> image;
+    OVRef<orvane::lvx::LVX_CodeArea> area;
+};
+
+template <class Deblur>
+std::string Read(Symbol& symbol, const PDF417_Deblur::DecodeInfos& infos) {
+    Deblur deblur(nullptr, nullptr);
+    deblur.SetDecodeInfos(&infos);
+    deblur.CollectVotes(infos);
+    const auto reading = deblur.Run(*symbol.image, *symbol.area, 1);
+    return reading.decoded ? reading.decoded->getText() : "nothing";
+}
+
+// What an attempt that read no text may have counted.
+PDF417_Deblur::DecodeInfos CountedBefore(const Symbol& symbol, int columns, int otherRows) {
+    PDF417_Deblur::DecodeInfos infos;
+    for (int rows : {CountRows(symbol.drawn.modules), CountRows(symbol.drawn.modules), otherRows}) {
+        const auto info = orvane::MakeOVRefOfObject<PDF417DecodeInfo>();
+        info->rowCount = rows;
+        info->columnCount = columns;
+        info->sides = 3;
+        infos.push_back(info);
+    }
+    return infos;
+}
+
+TEST(PDF417Deblur, ReadsBlurredSymbols) {
+    std::mt19937 random(orvane::testing::TestSeed(6));
+    for (const auto& [pixels, blur, degrees] :
+         {std::tuple{3.0, 0.6, 0.0}, {5.0, 0.5, 7.0}, {8.0, 0.5, 180.0}, {3.0, 0.5, 90.0}}) {
+        for (int columns : {2, 5}) {
+            const std::string text = "Blurred " + std::to_string(random());
+            Symbol symbol("55", text, columns, {.modulePixels = pixels, .degrees = degrees, .blurModules = blur},
+                          random);
+            EXPECT_EQ(Read<PDF417_Deblur>(symbol, {}), text) << pixels << " pixels at " << degrees;
+            EXPECT_EQ(Read<PDF417_Deblur>(symbol, CountedBefore(symbol, columns, 40)), text)
+                << pixels << " pixels at " << degrees << ", counted before";
+        }
+    }
+}
+
+TEST(PDF417Deblur, ReadsBlurredMicroSymbolsOfEveryWidth) {
+    std::mt19937 random(orvane::testing::TestSeed(6));
+    for (int columns : {1, 2, 3, 4}) {
+        const std::string text = "Blurred " + std::to_string(random());
+        Symbol symbol("84", text, columns, {.modulePixels = 4, .blurModules = 0.5}, random);
+        EXPECT_EQ(Read<MicroPDF417_Deblur>(symbol, {}), text) << columns << " columns";
+    }
+}
+
+TEST(PDF417Deblur, ReadsASymbolWithoutItsStopPattern) {
+    std::mt19937 random(orvane::testing::TestSeed(6));
+    Symbol symbol("55", "ONE SIDE", 5, {.modulePixels = 5, .blurModules = 0.3}, random);
+    const auto corners = symbol.area->GetVertices();
+    const int cut = corners[1].x - 5 * 18;  // the stop pattern
+    for (int y = 0; y < symbol.image->GetRows(); ++y) {
+        std::fill(symbol.image->ptr(y) + cut, symbol.image->ptr(y) + symbol.image->GetCols(), uint8_t(235));
+    }
+    symbol.area->pdf417.stopFound = false;
+    symbol.area->SetVertices({corners[0], {cut, corners[1].y}, {cut, corners[2].y}, corners[3]});
+    EXPECT_EQ(Read<PDF417_Deblur>(symbol, {}), "ONE SIDE");
+}
+
+TEST(PDF417Deblur, FindsNothingInOtherPictures) {
+    std::mt19937 random(orvane::testing::TestSeed(6));
+    for (const bool isNoise : {false, true}) {
+        Symbol symbol("55", "NOTHING", 3, {.modulePixels = 3}, random);
+        for (int y = 0; y < symbol.image->GetRows(); ++y) {
+            uint8_t* row = symbol.image->ptr(y);
+            std::generate_n(row, symbol.image->GetCols(), [&] { return uint8_t(isNoise ? random() : 200); });
+        }
+        EXPECT_EQ(Read<PDF417_Deblur>(symbol, {}), "nothing");
+        EXPECT_EQ(Read<MicroPDF417_Deblur>(symbol, {}), "nothing");
+    }
+}
+
+TEST(PDF417Deblur, VotesTheSizeOfTheSymbol) {
+    PDF417_Deblur deblur(nullptr, nullptr);
+    EXPECT_EQ(deblur.CollectVotes({}), 0);
+    EXPECT_EQ(deblur.GetSymbol().rows, -1);
+    PDF417_Deblur::DecodeInfos infos;
+    for (int rows : {12, 10}) {
+        infos.push_back(orvane::MakeOVRefOfObject<PDF417DecodeInfo>());
+        infos.back()->rowCount = rows;
+        infos.back()->columnCount = 5;
+        infos.back()->sides = rows == 12 ? 1 : 2;
+        infos.back()->candidateHint = rows == 12 ? -1 : 4;
+        infos.back()->score = float(rows);
+    }
+    EXPECT_EQ(deblur.CollectVotes(infos), 12);
+    EXPECT_EQ(deblur.GetSymbol().rows, 10) << "the smaller of equal ones";
+    EXPECT_EQ(deblur.GetSymbol().intervals, 7);
+    EXPECT_EQ(deblur.GetCandidateHint(), 4);
+}
+
+}  // namespace
+}  // namespace matrixcore::pdf417

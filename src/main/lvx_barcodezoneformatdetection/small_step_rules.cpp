@@ -292,8 +292,7 @@ void SmallStepBoundAdjuster::InitDistanceLimits() {
     if (!edgeSet->codeArea) return;
     const OVQuadEdges& edges = edgeSet->GetEdges();
     int reach = kUnlimited;
-    const CodeAreaGroupInfo& dataBar = edgeSet->codeArea->dataBar;
-    if (groups == BFG_DATABAR && dataBar.rowCount == 2 && dataBar.finderKind == 0) {
+    if (groups == BFG_DATABAR) {
         reach = GetReachOfDataBar();
     } else if (groups == BFG_PDF417 && edgeSet->IsFoundBy(LM_SCAN_DIRECTLY)) {
         const float height = std::min(edges[1].GetRealLength(), edges[3].GetRealLength());
@@ -313,6 +312,8 @@ int SmallStepBoundAdjuster::GetReachOfDataBar() const {
     constexpr int kModulesAlongBars = 60, kModulesAcrossBars = 30;
     const LVX_CodeArea& area = *edgeSet->codeArea;
     const CodeAreaGroupInfo& dataBar = area.dataBar;
+    if (dataBar.rowCount != 2 || dataBar.finderKind != 0) return kUnlimited;
+
     const bool isLongEdge = mSearch.edgeIndex % 2 == 0;
     const OV_LineSegmentEnhanced& edge = area.GetEdges()[mSearch.edgeIndex];
     const DataBarFinderRecord* finder = isLongEdge ? nullptr : &dataBar.rows[0].finders[0];

@@ -144,8 +144,7 @@ std::vector<DeblurModeSetting> BuildDeblurModeList(const DW_DeblurModes& wrapper
     } else if (hint != DUS_NO_DUPLICATE) {
         modes = HintedModes(configured, isStandard, hint);
     } else {
-        const int level = zone.isPartOfPattern ? 0 : wrapper.deblurLevel;
-        modes = isStandard ? StandardModes(level, isPDF417) : ConfiguredModes(configured, isPDF417);
+        modes = isStandard ? StandardModes(wrapper.deblurLevel, isPDF417) : ConfiguredModes(configured, isPDF417);
     }
     if (hint == DUS_NO_DUPLICATE) InsertNetworkMode(modes, configured, zone.deblurredArea || isDoubtful);
     return modes;

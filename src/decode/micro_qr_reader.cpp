@@ -24,7 +24,7 @@ void MicroQRCodeReader::decode(OVRef<matrixcore::Result>& out, OVRef<OVMatrix> b
     }
     const OVRef<LVXSamplerResult> fitted =
         SampleMicroQRByCorners(binaryImage, grayImage, moduleSamples, *codeArea, hints);
-    if (hints->skip || (fitted && DecodeCandidate(out, *fitted)) || !hints->readsGreyAlone) return;
+    if (hints->skip || (fitted && DecodeCandidate(out, *fitted))) return;
     const OVRef<LVXSamplerResult> small = SampleSmallMicroQR(grayImage, *codeArea, hints);
     if (small) DecodeCandidate(out, *small);
 }

@@ -17,10 +17,6 @@ void AccumulateRunWidths(const OV_BinaryImageProbeLine& line, int first, int las
 // Pixels of the narrow elements; -1 for fewer than thirty runs.
 float EstimateNarrowWidth(const std::vector<OV_BinaryImageProbeLine>& lines);
 
-// One width of bars and one of spaces. Every code but the pharmacode has at least a few wide elements, nine of ten
-// narrow ones at most.
-bool CrossesStripes(const OV_BinaryImageProbeLine& line);
-
 // Linear codes mix a few widths; stripes and screens repeat one. The record may be null: then `threshold` says how
 // large a share of the runs one width may have. A record gets its module size, and is no linear code when refused.
 BarSequenceVerdict AnalyzeBarSequence(RunWidthHistogram& bars, RunWidthHistogram& spaces, int runCount,

@@ -27,8 +27,8 @@ struct Zone {
     void Straighten(int mode) {
         LVX_BarcodeReaderTaskSetting task;
         const DeformationResistingModeSetting setting(mode);
-        OVContourImg limit(0, nullptr, 1);
-        CalcResistDeformImgInfo(image, upright, area, *transform, &task, &setting, result, &limit);
+        const auto limit = MakeOVRefOfObject<OVContourImg>(0, nullptr, 1);
+        CalcResistDeformImgInfo(image, upright, area, *transform, &task, &setting, result, limit.get());
     }
     OVRef<OVMatrix> image, upright, transform = OVTransform::GetIdentityMatrix();
     OVRef<LVX_CodeArea> area;
@@ -54,9 +54,31 @@ TEST(ResistDeformStep, TheTransformLeadsToTheUprightCode) {
         const OVQuadPoints mapped = OVTransform::CalOperatePts(corners, zone.transform.get());
         const OVQuadPoints& upright = zone.area->GetVertices();
         for (size_t i = 0; i < 4; ++i) {
-            EXPECT_LE(mapped[i].DistanceTo(upright[i]), 1.5 * zone.area->moduleSize) << "mode " << mode << " corner " << i;
+            EXPECT_LE(mapped[i].DistanceTo(upright[i]), 1.5 * zone.area->moduleSize)
+                << "mode " << mode << " corner " << i;
         }
         EXPECT_LE(std::abs(upright[0].y - upright[1].y), 2) << "mode " << mode;
+    }
+}
+
+TEST(ResistDeformStep, SplitCodesAreReadAtOnce) {
+    for (const auto& [bend, isUpright] : {std::pair(2.0, false), std::pair(26.0, true)}) {
+        const SymbolPicture picture = DrawBentDataMatrix(bend);
+        Zone zone(picture, BFG_DATAMATRIX);
+        for (int i = 0; i < 4; ++i) zone.area->edgeStates[i].status = i < 2 ? 1 : 0;
+        zone.Straighten(DRM_LOCAL_REFERENCE);
+        ASSERT_TRUE(zone.result) << bend;
+        EXPECT_EQ(zone.result->text, "STRAIGHTENED 0123456789 AGAIN") << bend;
+        EXPECT_EQ(bool(zone.upright), isUpright) << bend;
+        // The result's corners, led back into the picture.
+        const OVRef<OVMatrix> back = MakeOVRefOfObject<OVMatrix>(*zone.transform);
+        ASSERT_TRUE(back->Invert());
+        for (size_t i = 0; i < 4; ++i) {
+            const matrixcore::ResultPoint& corner = *zone.result->resultPoints[i];
+            OVPoint_<int> place;
+            OVTransform::OVPerspectiveTransform({int(corner.getX()), int(corner.getY())}, place, back.get());
+            EXPECT_LE(std::hypot(place.x - picture.corners[i].x, place.y - picture.corners[i].y), 8) << bend;
+        }
     }
 }
 

@@ -77,7 +77,9 @@ TEST(ResistDeformStep, SplitCodesAreReadAtOnce) {
             const matrixcore::ResultPoint& corner = *zone.result->resultPoints[i];
             OVPoint_<int> place;
             OVTransform::OVPerspectiveTransform({int(corner.getX()), int(corner.getY())}, place, back.get());
-            EXPECT_LE(std::hypot(place.x - picture.corners[i].x, place.y - picture.corners[i].y), 8) << bend;
+            EXPECT_LE(std::hypot(place.x - picture.corners[i].x, place.y - picture.corners[i].y),
+                      1.25 * picture.modulePixels)
+                << bend;
         }
     }
 }

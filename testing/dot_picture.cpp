@@ -30,7 +30,6 @@ DotPicture MakeDotPicture(const DrawnSymbol& symbol, Look look, const DotLook& d
         }
     }
 
-    if (dots.isLight) std::swap(look.dark, look.light);
     look.marginModules *= kTile;
     look.blurModules *= kTile;
     look.modulePixels /= kTile;
@@ -41,6 +40,7 @@ DotPicture MakeDotPicture(const DrawnSymbol& symbol, Look look, const DotLook& d
     cv::perspectiveTransform(centres, result.dots,
                              cv::getPerspectiveTransform(
                                  corners, std::vector(result.picture.corners.begin(), result.picture.corners.end())));
+    if (dots.isLight) result.picture.image = cv::Scalar(look.dark + look.light) - result.picture.image;
     if (dots.textureLevels > 0) {
         cv::Mat texture(result.picture.image.size(), CV_32F), textured;
         cv::theRNG().state = random();

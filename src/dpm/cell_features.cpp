@@ -298,8 +298,16 @@ Values CollectValues(const FeatureGrid& grid, CellFeature feature) {
 
 constexpr float kProminenceShare = 0.05555f;
 
+// Which of the two modes is the dark one where no border tells it: a dark dot on lighter ground is darker than its
+// cell, than the rim and than the blocks around it.
+bool IsLowerOnDots(CellFeature feature) {
+    return feature == CellFeature::kMeanGrey || feature == CellFeature::kInnerDifference ||
+           feature == CellFeature::kAlikeNeighbours || feature == CellFeature::kDarkTail;
+}
+
 // Two clear modes make a feature usable.
-void JudgeFeature(const FeatureGrid& grid, const BorderReferences& references, bool noMarks, FeatureVerdict& verdict) {
+void JudgeFeature(const FeatureGrid& grid, const BorderReferences& references, bool isQR, bool noMarks,
+                  FeatureVerdict& verdict) {
     constexpr float kLeastSeparation = 0.2f, kLeastMass = 0.55f, kOneModeScore = 0.8f;
     const Values values = CollectValues(grid, verdict.feature);
     const float count = static_cast<float>(values.size());
@@ -322,7 +330,7 @@ void JudgeFeature(const FeatureGrid& grid, const BorderReferences& references, b
     const float separation = static_cast<float>(second - first) / modes.Size();
     const float mass = (modes.CountAround(first, reach) + modes.CountAround(second, reach)) / count;
     if (separation < kLeastSeparation || second - first < 3 || mass < kLeastMass) return;
-    const bool isDarkLower = references.dark <= references.light;
+    const bool isDarkLower = isQR ? IsLowerOnDots(verdict.feature) : references.dark <= references.light;
     verdict.usable = true;
     verdict.score = mass + separation;
     verdict.darkThreshold = modes.CentreOf(isDarkLower ? first : second);
@@ -352,7 +360,8 @@ void JudgeCountFeature(const FeatureGrid& grid, const BorderReferences& referenc
 
 }  // namespace
 
-std::vector<FeatureVerdict> EvaluateCellFeatures(const FeatureGrid& grid, const BorderRoles& roles, bool noMarks) {
+std::vector<FeatureVerdict> EvaluateCellFeatures(const FeatureGrid& grid, const BorderRoles& roles, bool isQR,
+                                                 bool noMarks) {
     std::vector<FeatureVerdict> verdicts(kCellFeatureCount);
     for (int i = 0; i < kCellFeatureCount; ++i) {
         FeatureVerdict& verdict = verdicts[i];
@@ -363,7 +372,7 @@ std::vector<FeatureVerdict> EvaluateCellFeatures(const FeatureGrid& grid, const 
         if (IsCountFeature(verdict.feature)) {
             JudgeCountFeature(grid, references, verdict);
         } else {
-            JudgeFeature(grid, references, noMarks, verdict);
+            JudgeFeature(grid, references, isQR, noMarks, verdict);
         }
     }
     return verdicts;

@@ -71,6 +71,7 @@ struct FeatureVerdict {
     float darkThreshold = 0, lightThreshold = 0;  // typical values
     ValueRange darkRange, lightRange;             // on the known borders
 };
-std::vector<FeatureVerdict> EvaluateCellFeatures(const FeatureGrid& grid, const BorderRoles& roles, bool noMarks);
+std::vector<FeatureVerdict> EvaluateCellFeatures(const FeatureGrid& grid, const BorderRoles& roles, bool isQR,
+                                                 bool noMarks);
 
 }  // namespace orvane::lvx

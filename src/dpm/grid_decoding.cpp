@@ -41,9 +41,7 @@ public:
         : mContext(context),
           mGrid(grid),
           mIsQR(context.formatGroup == BFG_QR),
-          mRoles{context.standardizer.axisEdges, context.standardizer.timingEdges} {
-        if (!mIsQR) mRoles = DetectDataMatrixBorderRoles(mGrid);
-    }
+          mRoles(mIsQR ? BorderRoles{{0, 3}, {1, 2}} : DetectDataMatrixBorderRoles(mGrid)) {}
 
     bool DecodeByLightness() {
         constexpr int kMostUncertain = 6, kMostDark = 190, kMostUnclear = 200;
@@ -64,7 +62,8 @@ public:
     }
 
     bool DecodeByFeatures() {
-        std::vector<FeatureVerdict> verdicts = EvaluateCellFeatures(mGrid, mRoles, mContext.standardizer.noMarks);
+        std::vector<FeatureVerdict> verdicts =
+            EvaluateCellFeatures(mGrid, mRoles, mIsQR, mContext.standardizer.noMarks);
         if (mContext.standardizer.noMarks && DecodeBySingleFeatures(verdicts)) return true;
         std::stable_sort(verdicts.begin(), verdicts.end(),
                          [](const FeatureVerdict& a, const FeatureVerdict& b) { return a.score > b.score; });
@@ -206,7 +205,7 @@ private:
     const DPMDecodeContext& mContext;
     const FeatureGrid& mGrid;
     const bool mIsQR;
-    BorderRoles mRoles;
+    const BorderRoles mRoles;  // a QR code has none; its darkest borders were drawn to the top and the left
     DecodedModules mDecoded;
 };
 

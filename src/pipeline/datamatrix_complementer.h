@@ -1,13 +1,22 @@
 #pragma once
 
+#include <array>
+#include <vector>
+
 #include "pipeline/code_area.h"
+#include "platform/base/ovlinesegment.h"
 #include "platform/base/ovref.h"
 #include "platform/imaging/contour_image.h"
 #include "platform/imaging/ov_matrix.h"
 
+namespace matrixcore::datamatrix {
+class DMVersion;
+}
+
 namespace orvane::lvx {
 
-// Finds the corners and edges of a DataMatrix code that the zone has misplaced, and corrects the zone.
+// Puts the edges of a DataMatrix code that are covered or cut off where the opposite edge and the size of the symbol
+// say that they are. Edge k runs from vertex k to the next one.
 class DataMatrixCodeComplementer {
 public:
     DataMatrixCodeComplementer(const OVRef<OVMatrix>& image, LVX_CodeArea* codeArea, OVContourImg* contourImage,
@@ -15,10 +24,44 @@ public:
     bool Complement();  // false when it stopped early
 
 private:
+    struct Probe {
+        std::vector<int> runs;  // pixels
+        float inkShare = 0;
+    };
+
+    bool Prepare();
+    float MeasureTimingPattern(int edge) const;
+    void CheckAlternatingEdges();
+    int CountModules();
+    void SnapToSymbolSize(int pairToComplete);
+    bool MeasureDataRegionSize();
+    void TakeSizeWithMeasuredRegions();
+    void MeasureModuleSizesOfKnownPairs();
+    OV_LineSegmentEnhanced PlaceOppositeEdge(int edge) const;
+    OV_LineSegmentEnhanced FindLastInnerLine(OV_LineSegmentEnhanced line, float distance, float moduleSize) const;
+    OV_LineSegmentEnhanced CentreOnInkLine(const OV_LineSegmentEnhanced& line, float moduleSize) const;
+    void WriteCodeArea();
+    int FindTurn() const;
+
+    bool IsMissing(int edge) const;
+    bool IsTimingSide(int edge) const;
+    int CountMissingEdges() const;
+    template <class Filter>
+    OVRef<matrixcore::datamatrix::DMVersion> FindNearestSize(const Filter& isAllowed) const;
+    void TakeSize(const matrixcore::datamatrix::DMVersion& size);
+    bool IsStopped() const;
+    Probe MakeProbe(const OV_LineSegmentEnhanced& line) const;
+
     OVRef<OVMatrix> image;
+    OVMatrix binaryImage;
     LVX_CodeArea* codeArea;
     OVContourImg* contourImage;
-    float moduleSize;
+    OVQuadEdges edges;
+    int moduleCount[2] = {-1, -1};  // between edges 0 and 2, between edges 1 and 3
+    float moduleSize[2];            // likewise
+    int regionCount = -1;
+    int regionColumns = -1;
+    bool hasDataRegions = false;
 };
 
 }  // namespace orvane::lvx

@@ -10,16 +10,6 @@
 #include "platform/base/mathutils.h"
 
 namespace orvane::lvx {
-namespace {
-
-constexpr uint8_t kInk = 255;
-constexpr size_t kFewestEdgePoints = 20;
-
-// The corners at the ends of each side, in order of its running coordinate.
-constexpr int kSideEnds[4][2] = {{0, 1}, {3, 2}, {0, 3}, {1, 2}};
-
-}  // namespace
-
 CodeBounds::CodeBounds(const OVRef<OVMatrix>& sourceImage, const OVRef<OVMatrix>& binaryImage, float moduleSize,
                        const OVQuadPoints& workingCorners, const OVContourImg* contourImage)
     : trackedPoints(workingCorners.begin(), workingCorners.end()),
@@ -38,9 +28,9 @@ bool CodeBounds::DetectCodeBounds() {
     const int step = MathUtils::truncate(std::max(1.0f, std::min(widest, mModuleSize / 3)));
     RefineCorners();
     if (!std::ranges::all_of(mCorners, [&](const auto& corner) { return mBinary->isValidPoint(corner); })) return false;
-    ComputeSideLines();
+    ComputeSideLines(mCorners, mSides);
     for (int side = 0; side < 4; ++side) {
-        if (!CollectOuterEdgePoints(side, window, step)) return false;
+        if (!CollectOuterEdgePoints(*mBinary, mCorners, side, window, step, mSides[side])) return false;
         const bool isCurved = IsHorizontal(side) ? isTopBottomCurved : isLeftRightCurved;
         mSides[side].model.type = isCurved ? SideModel::kArc : SideModel::kLine;
     }
@@ -68,42 +58,6 @@ void CodeBounds::RefineCorners() {
         if (found.GetRealLength() > 0) edges[i] = found;
     }
     for (int i = 0; i < 4; ++i) IntersectLineSegments(edges[i], edges[(i + 3) % 4], mCorners[i]);
-}
-
-void CodeBounds::ComputeSideLines() {
-    for (int side = 0; side < 4; ++side) {
-        const OVPoint_<int> ends[2] = {TurnForSide(side, mCorners[kSideEnds[side][0]]),
-                                       TurnForSide(side, mCorners[kSideEnds[side][1]])};
-        SideModel& line = mSides[side].model;
-        if (!FitSideModel(ends, SideModel::kLine, line)) line = {SideModel::kLine, {double(ends[0].y), 0, 0, 0}};
-        mSides[side].extent = ends[1].x - ends[0].x + 1;
-    }
-}
-
-// Walks from the side's line out of the code and then back in to the first ink.
-bool CodeBounds::CollectOuterEdgePoints(int side, int window, int step) {
-    const OVMatrix& image = *mBinary;
-    const int last = (IsHorizontal(side) ? image.GetRows() : image.GetCols()) - 1, inward = InwardSign(side);
-    const int border = inward > 0 ? 0 : last;
-    const auto isInk = [&](int running, int cross) {
-        const OVPoint_<int> p = TurnForSide(side, {running, cross});
-        return image.ptr(p.y)[p.x] == kInk;
-    };
-    const int first = TurnForSide(side, mCorners[kSideEnds[side][0]]).x;
-    const int end = TurnForSide(side, mCorners[kSideEnds[side][1]]).x;
-    std::vector<OVPoint_<int>>& points = mSides[side].outerEdgePoints;
-    for (int running = first; running <= end; running += step) {
-        int cross = std::clamp(MathUtils::round(SideModelAt(mSides[side].model, running)), 0, last);
-        const int innermost = cross + inward * window;
-        if (innermost < 0 || innermost > last) return false;
-        while (cross != border && isInk(running, cross)) cross -= inward;
-        for (int i = 0; i < window; ++i, cross += inward) {
-            if (!isInk(running, cross)) continue;
-            points.emplace_back(running, cross);
-            break;
-        }
-    }
-    return points.size() >= kFewestEdgePoints;
 }
 
 }  // namespace orvane::lvx

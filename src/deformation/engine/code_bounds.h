@@ -25,11 +25,7 @@ public:
     OVRef<OVMatrix> outputImage;
 
 private:
-    struct SideScan;
-
     void RefineCorners();
-    void ComputeSideLines();
-    bool CollectOuterEdgePoints(int side, int window, int step);
 
     OVRef<OVMatrix> mSource, mBinary;
     float mModuleSize;

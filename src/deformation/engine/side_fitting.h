@@ -6,8 +6,9 @@
 
 namespace orvane::lvx {
 
-// Finds the curve along which each side parts the paper from the code. False when a side has none.
-bool FitCodeSides(const OVMatrix& binary, float moduleSize, CodeSides& sides, const OVContourImg* contourImage);
+// Finds the curve along which each wanted side parts the paper from the code. False when one has none.
+bool FitCodeSides(const OVMatrix& binary, float moduleSize, CodeSides& sides, const OVContourImg* contourImage,
+                  const std::array<bool, 4>& isWanted = {true, true, true, true});
 
 // Whether a profile of edges across a side has no peak, or few that stand alone.
 bool CheckEdgeProfile(const std::vector<int>& profile, int step);

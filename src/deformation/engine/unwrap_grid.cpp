@@ -37,30 +37,10 @@ bool UnwrapGrid::ComputeCornersFromSides(const OVQuadPoints& start) {
         }
     }
     for (int corner = 0; corner < 4; ++corner) {
-        if (!CrossSides(corner, start[size_t(corner)].x)) return false;
+        if (!CrossSides(mSides, corner, start[size_t(corner)].x, {mWidth, mHeight}, corners[size_t(corner)]))
+            return false;
     }
     return true;
-}
-
-// Follows the horizontal side until the vertical one lies on the other hand.
-bool UnwrapGrid::CrossSides(int corner, int startX) {
-    const SideModel& horizontal = mSides[corner < 2 ? CSI_TOP : CSI_BOTTOM].model;
-    const SideModel& vertical = mSides[corner == 0 || corner == 3 ? CSI_LEFT : CSI_RIGHT].model;
-    OVPoint_<double> place;
-    const auto distanceToVertical = [&](int x) {
-        const float y = SideModelAt(horizontal, x);
-        const float across = SideModelAt(vertical, MathUtils::truncate(y + 0.5f)) + 0.5f;
-        place = {across, y + 0.5};
-        return across - float(x);
-    };
-    const int direction = distanceToVertical(startX) < 0 ? -1 : 1;
-    for (int x = startX + direction; x >= 0 && x <= mWidth; x += direction) {
-        if (!(distanceToVertical(x) * float(direction) <= 0)) continue;
-        if (!(place.x >= 0 && place.y >= 0 && place.x < mWidth && place.y < mHeight)) return false;
-        corners[size_t(corner)] = place;
-        return true;
-    }
-    return false;
 }
 
 void UnwrapGrid::SetHorizontalRange(int& first, int& last) const {

@@ -29,7 +29,6 @@ public:
     int unwrappedWidth = 0, unwrappedHeight = 0;
 
 private:
-    bool CrossSides(int corner, int startX);
     void SetHorizontalRange(int& first, int& last) const;
     std::vector<int> CutColumns(int last, float columnStep) const;
     float AppendRow(const std::vector<int>& cuts, float y, float share);

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "deformation/engine/cell_warp.h"
-#include "platform/base/mathutils.h"
+#include "deformation/engine/moving_points.h"
 #include "platform/base/ovquad.h"
 #include "platform/imaging/ov_transform.h"
 
@@ -17,33 +17,9 @@ Place Between(const Place& a, const Place& b, float share) {
     return {(1 - share) * a.x + share * b.x, (1 - share) * a.y + share * b.y};
 }
 
-Place Map(const OVMatrix& transform, const Place& p) {
-    const double* h = transform.GetMat();
-    const double d = h[6] * p.x + h[7] * p.y + h[8];
-    return {float((h[0] * p.x + h[1] * p.y + h[2]) / d), float((h[3] * p.x + h[4] * p.y + h[5]) / d)};
-}
-
-OVPoint_<int> Truncate(const Place& p) { return {MathUtils::truncate(p.x), MathUtils::truncate(p.y)}; }
-
 OVQuadPoints Truncate(const Cell& cell) {
-    return {Truncate(cell[0]), Truncate(cell[1]), Truncate(cell[2]), Truncate(cell[3])};
+    return {TruncatePoint(cell[0]), TruncatePoint(cell[1]), TruncatePoint(cell[2]), TruncatePoint(cell[3])};
 }
-
-// Points that move with the picture: each goes with the first cell that holds it.
-struct MovingPoints {
-    explicit MovingPoints(std::vector<OVPoint_<int>>& points) : points(points), isMoved(points.size()) {}
-    template <class IsInside>
-    void MoveWith(const OVMatrix& transform, const IsInside& isInside) {
-        for (size_t i = 0; i < points.size(); ++i) {
-            if (isMoved[i] || !isInside(points[i], Map(transform, Place(float(points[i].x), float(points[i].y)))))
-                continue;
-            points[i] = Truncate(Map(transform, Place(float(points[i].x), float(points[i].y))));
-            isMoved[i] = true;
-        }
-    }
-    std::vector<OVPoint_<int>>& points;
-    std::vector<bool> isMoved;
-};
 
 // Places along the left or the right side, one a grid row, first in the source and then in the unwrapped image.
 struct SidePlaces {
@@ -155,9 +131,9 @@ bool Unwrapping::UnwrapRows() {
             for (int side = 0; side < 2; ++side) {
                 for (size_t i = 0; i < sides[side]->source.size(); ++i) {
                     const Place& place = sides[side]->source[i];
-                    if (isMapped[side][i] || !isInside(Truncate(place), place)) continue;
-                    const Place mapped = Map(*transform, place);
-                    sides[side]->unwrapped.push_back(Truncate({mapped.x + 0.5f, mapped.y + 0.5f}));
+                    if (isMapped[side][i] || !isInside(TruncatePoint(place), place)) continue;
+                    const Place mapped = MapPoint(*transform, place);
+                    sides[side]->unwrapped.push_back(TruncatePoint({mapped.x + 0.5f, mapped.y + 0.5f}));
                     isMapped[side][i] = true;
                 }
             }

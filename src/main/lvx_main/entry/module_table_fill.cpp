@@ -1,6 +1,7 @@
 #include "main/lvx_main/entry/module_table_fill.h"
 
 #include "deblur/deblur_entries.h"
+#include "deformation/engine/cylinder_parser.h"
 #include "dpm/dpm_decoder.h"
 #include "localization/locators/direct_scan_services.h"
 #include "localization/marks/mark_matrix_localizer.h"
@@ -24,6 +25,9 @@ void FillModuleFunctionTable(ModuleFunctionTable& table) {
     table.MeasureScanRowProfile = MeasureScanRowProfile;
     table.CreateAndDestroyOnedDecoder = CreateAndDestroyOnedDecoder;
     table.DecodeMultiStateCode = DecodeMultiStateCode;
+    table.CreateCylinderDeformationParser = CreateCylinderDeformationParser;
+    table.RunCylinderDeformationParser = RunCylinderDeformationParser;
+    table.GetCylinderDeformationResult = GetCylinderDeformationResult;
     table.DecodeMaxiCode = matrixcore::maxicode::DecodeMaxiCode;
     table.CreateMaxiCodeSampler = CreateMaxiCodeSampler;
     table.RunMaxiCodeSampler = RunMaxiCodeSampler;

@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "deformation/gridfit/datamatrix_grid.h"
+#include "deformation/gridfit/qr_grid.h"
 #include "deformation/splitter/dm_module_splitter.h"
 #include "deformation/splitter/qr_module_splitter.h"
 #include "pipeline/barcode_image_scaling.h"
@@ -71,7 +72,7 @@ bool HasPlausibleModules(const BentCode& code) {
 
 // By the lines between the modules, or by the outer borders. Answers the mode that the engine ended in.
 template <class Engine>
-int FollowLines(const DeformationResistingModeSetting& modeSetting, const OVContourImg* contourImage, BentCode& code) {
+int FollowLines(const DeformationResistingModeSetting& modeSetting, OVContourImg* contourImage, BentCode& code) {
     const Engine engine(code.image, code.ModuleSize(), *code.codeArea, code.scale, modeSetting, contourImage);
     engine.GenerateDeskewedImage(*code.codeArea, code.upright, code.scale);
     code.corners = engine.GetOutputCorners();
@@ -101,8 +102,9 @@ void StraightenOut(const DeformationResistingModeSetting& modeSetting, const LVX
                    OVContourImg* contourImage, BentCode& code) {
     int mode = modeSetting.GetMode();
     if (mode == DRM_AUTO || mode == DRM_BROAD_WARP || mode == DRM_DEWRINKLE) {
-        if (code.IsQr() || !HasPlausibleModules(code)) return;
-        mode = FollowLines<ResistDeformationDataMatrix>(modeSetting, contourImage, code);
+        if (!HasPlausibleModules(code)) return;
+        mode = code.IsQr() ? FollowLines<ResistDeformationQRCode>(modeSetting, contourImage, code)
+                           : FollowLines<ResistDeformationDataMatrix>(modeSetting, contourImage, code);
         if (code.upright || mode != DRM_BROAD_WARP) return;
     } else if (mode != DRM_LOCAL_REFERENCE) {
         return;

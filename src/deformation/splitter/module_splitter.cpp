@@ -7,6 +7,7 @@
 #include "main/lvx_img_readbarcode/matrix_result.h"
 #include "main/lvx_img_readbarcode/qr_decoder.h"
 #include "platform/base/mathutils.h"
+#include "platform/imaging/image_limits.h"
 #include "platform/imaging/ov_image_process.h"
 #include "settings/barcode_format.h"
 #include "settings/format_specification.h"
@@ -30,7 +31,8 @@ bool ModuleSplitter::Split(LVX_CodeArea& codeArea, OVRef<OVMatrix>& outImage, in
         return true;
     }
     mPitch = MathUtils::round(mModuleSize / float(scale));
-    if (mPitch < 1) return false;
+    const int64_t pixels = int64_t{mRows + 2} * mPitch * (int64_t{mColumns + 2} * mPitch);
+    if (mPitch < 1 || mPitch > std::max(Last(0), Last(1)) || pixels > kMaxEnlargedPixels) return false;
 
     mScans[0].resize(mRows);
     mScans[1].resize(mColumns);

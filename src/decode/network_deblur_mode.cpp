@@ -30,7 +30,8 @@ void RaiseModelConfidences(SequenceModels& models, const std::vector<FormatDecod
     }
 }
 
-bool RunNetworkDeblurMode(DW_DeblurModes&, DP_DeblurModes&, const OVRef<OVContourImg>&, uint64_t, SequenceModels&) {
+bool RunNetworkDeblurMode(DW_DeblurModes&, DP_DeblurModes&, const OVRef<OVContourImg>&, const LinearRelay&, uint64_t,
+                          SequenceModels&) {
     return false;
 }
 

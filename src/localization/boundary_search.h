@@ -23,6 +23,8 @@ struct BoundarySearchImages {
     OVRef<OVMatrix> boundImage;  // binary, its ink bounds the codes
     OVRef<OVMatrix> grayImage;
     const OVMatrix* sectionTransform = nullptr;  // region to the zones' image; null = the same
+    // Networks of the mode that found the zones: those of other modes don't judge them.
+    const std::vector<OVRef<LVX_LocalizationModelWrapper>>* models = nullptr;
 };
 
 // Fits suspected zones to the codes they lie on. Zones in the list that are accepted stay there, one unit each in

@@ -20,6 +20,7 @@
 #include "platform/base/ovlog.h"
 #include "platform/imaging/spatial_index_of_polygons.h"
 #include "settings/barcode_format.h"
+#include "settings/localization_mode_setting.h"
 #include "settings/mode_values.h"
 
 namespace orvane::lvx {
@@ -41,6 +42,7 @@ public:
         if (zones.decoderRecord) mImages.boundImage = zones.decoderRecord->textureRemovedBinaryImage;
         if (zones.grayEnhanceStep) mImages.grayImage = zones.grayEnhanceStep->GetEntityData(false);
         mImages.sectionTransform = mSectionTransform.get();
+        if (zones.modeSetting) mImages.models = &zones.modeSetting->CreateLocalizationModelWrapper();
     }
 
     void Run() {

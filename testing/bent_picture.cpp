@@ -5,23 +5,33 @@
 
 namespace orvane::testing {
 
+namespace {
+
+cv::Point2f FlatPlaceOf(cv::Point2f place, cv::Size picture, const Bend& bend) {
+    return {float(place.x + bend.alongX * std::sin(bend.wavesX * place.y / picture.height)),
+            float(place.y + bend.alongY * std::sin(bend.wavesY * place.x / picture.width))};
+}
+
+}  // namespace
+
+cv::Point2f BentPlaceOf(cv::Point2f flat, cv::Size picture, const Bend& bend) {
+    constexpr int kRounds = 50;  // each brings the point closer, as the waves are flat
+    cv::Point2f place = flat;
+    for (int i = 0; i < kRounds; ++i) place += flat - FlatPlaceOf(place, picture, bend);
+    return place;
+}
+
 SymbolPicture BendPicture(const SymbolPicture& flat, const Bend& bend) {
-    const double width = flat.image.cols, height = flat.image.rows;
-    const auto flatPlace = [&](double x, double y) {
-        return cv::Point2f(float(x + bend.alongX * std::sin(bend.wavesX * y / height)),
-                           float(y + bend.alongY * std::sin(bend.wavesY * x / width)));
-    };
-    cv::Mat places(flat.image.size(), CV_32FC2);
+    const cv::Size size = flat.image.size();
+    cv::Mat places(size, CV_32FC2);
     for (int y = 0; y < places.rows; ++y) {
-        for (int x = 0; x < places.cols; ++x) places.at<cv::Point2f>(y, x) = flatPlace(x, y);
+        for (int x = 0; x < places.cols; ++x) {
+            places.at<cv::Point2f>(y, x) = FlatPlaceOf({float(x), float(y)}, size, bend);
+        }
     }
     SymbolPicture bent = flat;
     cv::remap(flat.image, bent.image, places, {}, cv::INTER_LINEAR, cv::BORDER_REPLICATE);
-    constexpr int kRounds = 50;  // each brings the corner closer, as the waves are flat
-    for (cv::Point2f& corner : bent.corners) {
-        const cv::Point2f target = corner;
-        for (int i = 0; i < kRounds; ++i) corner += target - flatPlace(corner.x, corner.y);
-    }
+    for (cv::Point2f& corner : bent.corners) corner = BentPlaceOf(corner, size, bend);
     return bent;
 }
 

@@ -10,6 +10,8 @@ struct Bend {
     // Of a wave across the whole picture; pi makes a single arc.
     double wavesX = 8.2, wavesY = 6.9;
 };
+// Where a point of the flat picture lies on the bent paper.
+cv::Point2f BentPlaceOf(cv::Point2f flat, cv::Size picture, const Bend& bend);
 // The picture on bent paper, with the corners where they then lie.
 SymbolPicture BendPicture(const SymbolPicture& flat, const Bend& bend);
 

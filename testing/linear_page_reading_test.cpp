@@ -443,6 +443,22 @@ TEST(LinearPageReading, PicturesMayEndWithTheirCode) {
     }
 }
 
+TEST(LinearPageReading, BlurredBarsAreRead) {
+    std::mt19937 random(TestSeed(2));
+    PageReader reader(1);
+    for (const auto& [symbology, data, text] : std::vector<std::array<const char*, 3>>{{"20", "Blur 128", "Blur 128"},
+                                                                                       {"25", "BLUR93", "BLUR93"},
+                                                                                       {"8", "BLUR39", "BLUR39"},
+                                                                                       {"3", "01234567", "01234567"},
+                                                                                       {"18", "A40156B", "40156"}}) {
+        const Look look{.modulePixels = 4, .blurModules = 0.7};
+        const std::vector<ReadCode> codes =
+            reader.Read(MakePicture(DrawSymbol({symbology, data, {}}), look, random).image);
+        ASSERT_EQ(codes.size(), 1u) << text;
+        EXPECT_EQ(codes[0].text, text);
+    }
+}
+
 // As they are printed: guards, and the outer digits of UPC-A, reach below the other bars.
 TEST(LinearPageReading, LongGuardsAreReadAtEveryAngle) {
     std::mt19937 random(TestSeed(2));

@@ -201,7 +201,8 @@ void OneD_Debluring::DeblurEanUpc(std::vector<EanUpcModule>& modules, std::vecto
 
     const int digits = EanUpcSectionCount(hypothesis.format) - 3;
     const int readable = std::max(CountReadableDigits(grid, false), CountReadableDigits(grid, true));
-    hypothesis.succeeded = readable > 0.7 * digits ? 1 : 0;
+    // Other formats of the zone are given up for it, so the whole grid has to be sound.
+    hypothesis.succeeded = isSound && readable > 0.7 * digits ? 1 : 0;
 }
 
 bool ReadEanUpcHypothesis(OneD_Debluring& engine, EanUpcHypothesis& hypothesis, std::vector<ModuleCountEntry>& entries,

@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <limits>
+#include <utility>
 #include <vector>
 
 #include "oned/fragment_ean_upc.h"
@@ -26,39 +27,35 @@ Spread SpreadOf(double sigmaModules) {
 
 class ProfileFit {
 public:
-    explicit ProfileFit(const EanUpcGrid& grid) : grid(grid) {
-        for (int m = 0; m < grid.Size(); ++m) {
-            bars.push_back(grid.ColourAt(m) == 1);
-            measured.push_back(MeanValue(m));
-        }
+    // A colour and a mean profile value for each module.
+    ProfileFit(std::vector<char> bars, std::vector<double> measured)
+        : bars(std::move(bars)), measured(std::move(measured)) {
         FitBlur();
     }
 
     bool IsBestDigit(const ModuleRange& digit, bool isLeft);
 
 private:
-    double MeanValue(int m) const;
+    int Size() const { return static_cast<int>(bars.size()); }
     double Expected(int m) const;
     void FitBlur();
     double Misfit(const ModuleRange& digit) const;
 
-    const EanUpcGrid& grid;
     std::vector<char> bars;
     std::vector<double> measured;
     Spread spread{};
     double paper = 0, contrast = 0;
 };
 
-double ProfileFit::MeanValue(int m) const {
+double MeanValue(const double* profile, int count, int first, int last) {
     double sum = 0;
-    const int first = grid.modules[m].startPixel, last = std::max(first, grid.modules[m].endPixel - 1);
-    for (int i = first; i <= last; ++i) sum += grid.ValueAt(i);
+    for (int i = first; i <= last; ++i) sum += profile[std::clamp(i, 0, count - 1)];
     return sum / (last - first + 1);
 }
 
 double ProfileFit::Expected(int m) const {
     double value = 0;
-    for (int k = std::max(-kReach, -m); k <= kReach && m + k < grid.Size(); ++k) {
+    for (int k = std::max(-kReach, -m); k <= kReach && m + k < Size(); ++k) {
         if (bars[m + k]) value += spread[k + kReach];
     }
     return value;
@@ -71,7 +68,7 @@ void ProfileFit::FitBlur() {
         const Spread kept = spread;
         spread = SpreadOf(sigma);
         double x = 0, y = 0, xx = 0, xy = 0, yy = 0;
-        const int n = grid.Size();
+        const int n = Size();
         for (int m = 0; m < n; ++m) {
             const double expected = Expected(m);
             x += expected;
@@ -121,16 +118,55 @@ bool ProfileFit::IsBestDigit(const ModuleRange& digit, bool isLeft) {
     return least >= kClearlyBetter * misfit;
 }
 
-}  // namespace
-
-bool ExplainsProfile(const EanUpcGrid& grid) {
-    ProfileFit fit(grid);
-    for (int section = 0; section < EanUpcSectionCount(grid.format); ++section) {
-        if (!IsEanUpcDigit(section, grid.format)) continue;
-        if (!fit.IsBestDigit(EanUpcSectionModuleRange(section, grid.format), IsEanUpcLeftDigit(section, grid.format)))
+bool HasBestDigits(ProfileFit fit, uint64_t format) {
+    for (int section = 0; section < EanUpcSectionCount(format); ++section) {
+        if (!IsEanUpcDigit(section, format)) continue;
+        if (!fit.IsBestDigit(EanUpcSectionModuleRange(section, format), IsEanUpcLeftDigit(section, format)))
             return false;
     }
     return true;
+}
+
+}  // namespace
+
+bool ExplainsProfile(const EanUpcGrid& grid) {
+    if (grid.profileCount <= 0) return false;
+    std::vector<char> bars;
+    std::vector<double> measured;
+    for (int m = 0; m < grid.Size(); ++m) {
+        const int first = grid.modules[m].startPixel, last = std::max(first, grid.modules[m].endPixel - 1);
+        bars.push_back(grid.ColourAt(m) == 1);
+        measured.push_back(MeanValue(grid.profile, grid.profileCount, first, last));
+    }
+    return HasBestDigits(ProfileFit(std::move(bars), std::move(measured)), grid.format);
+}
+
+bool ExplainsProfile(const OneD_Debluring& engine, const std::vector<int>& moduleCounts, uint64_t format,
+                     bool isMirrored, double start, double end) {
+    constexpr int kModulesOfUpcE = 51, kDigitsOfUpcE = 6, kDigitModules = 7;
+    std::vector<char> bars;
+    for (size_t i = 0; i < moduleCounts.size(); ++i) bars.insert(bars.end(), std::max(moduleCounts[i], 0), i % 2 == 0);
+    const bool isUpcE = format == BF_UPC_E;
+    const int modules = static_cast<int>(bars.size());
+    if (modules != (isUpcE ? kModulesOfUpcE : ModuleCountOfFormat(format)) || !(end > start) ||
+        engine.m_profileCount <= 0)
+        return false;
+
+    std::vector<double> measured;
+    const double width = (end - start) / modules;
+    for (int m = 0; m < modules; ++m) {
+        const int first = static_cast<int>(std::lround(start + m * width));
+        const int last = std::max(first, static_cast<int>(std::lround(start + (m + 1) * width)) - 1);
+        measured.push_back(MeanValue(engine.m_profile, engine.m_profileCount, first, last));
+    }
+    ProfileFit fit(std::move(bars), std::move(measured));
+    if (isUpcE) {
+        for (int i = 0, first = isMirrored ? 6 : 3; i < kDigitsOfUpcE; ++i, first += kDigitModules) {
+            if (!fit.IsBestDigit({first, first + kDigitModules - 1}, !isMirrored)) return false;
+        }
+        return true;
+    }
+    return HasBestDigits(std::move(fit), format);
 }
 
 }  // namespace orvane::lvx

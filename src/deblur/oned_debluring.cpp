@@ -32,7 +32,6 @@ void OneD_Debluring::Reset() {
     m_wideEvenBright = false;
     m_profileArray = nullptr;
     m_profile = nullptr;
-    m_scaleFactor = 1;
     m_edgeSteepness = -1;
     m_darkestValley = 0;
     m_brightestPeak = 255;

@@ -32,14 +32,9 @@ bool OneD_Debluring::RescaleForModuleWidth(double moduleWidth, double widest) {
         if (moduleWidth >= 0.1)
             factor = static_cast<int>(std::ceil(static_cast<float>(m_targetModuleWidth / moduleWidth)));
         if (factor > 3) --factor;
-        factor = std::min(factor, kLargestFactor);
-        if (!Rescale(factor)) return false;
-        m_scaleFactor *= factor;
-        return true;
+        return Rescale(std::min(factor, kLargestFactor));
     }
-    if (moduleWidth <= widest || !Rescale(0.5)) return false;
-    m_scaleFactor = static_cast<int>(m_scaleFactor * 0.5);
-    return true;
+    return moduleWidth > widest && Rescale(0.5);
 }
 
 void OneD_Debluring::EstimateElements(bool restoreOnly) {
@@ -50,7 +45,6 @@ void OneD_Debluring::EstimateElements(bool restoreOnly) {
 
     m_targetFormat = 0;
     double moduleWidth = 0;
-    if (!IsTightEstimate()) m_scaleFactor = 1;
     FindExtremaOfProfile();
     const bool isMeasured = BuildElementsFromEdges(moduleWidth);
     if (isMeasured && !IsTightEstimate() && RescaleForModuleWidth(moduleWidth, kWidestModule)) {

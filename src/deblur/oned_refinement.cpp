@@ -82,7 +82,6 @@ void OneD_Debluring::BuildExtremumRecords() {
     RemoveBlackValleys(m_elementsB);
     for (size_t k = 0; k < m_elementsB.size(); ++k) {
         m_elementsB[k].listIndex = static_cast<int>(k);
-        m_elementsB[k].derivativeRef = m_derivative;
     }
 }
 
@@ -126,7 +125,6 @@ bool OneD_Debluring::RefineCore(double& moduleWidth, std::vector<EanUpcHypothesi
 void OneD_Debluring::RefineElements(std::vector<EanUpcHypothesis>& hypotheses) {
     constexpr double kWidestModule = 15;
     m_targetFormat = 0;
-    m_scaleFactor = 1;
     m_barWidthDeficit = 0;
     double moduleWidth = 0;
     FindExtremaOfProfile();

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "deblur/eanupc_layout.h"
+#include "deblur/eanupc_profile_fit.h"
 #include "decode/code128_bands.h"
 #include "decode/deblur_rescoring.h"
 #include "decode/deblurred_widths.h"
@@ -69,6 +70,7 @@ private:
     void SetCorners(matrixcore::Result& result, int first, int last) const;
     bool HasQuietZone(const matrixcore::Result& result);
     bool GoesOnBeyond(int first, int last) const;
+    bool HasPlausibleDigits(const matrixcore::Result& result, int first, int last) const;
     int RateHypothesis(int index);
     bool ProposeShifted(int index, bool isLeft, int deviation);
     void Keep(ResultRef result, const MethodEntry& entry, int first, int last);
@@ -259,6 +261,16 @@ bool DeblurTries::GoesOnBeyond(int first, int last) const {
     return (first >= 2 && isNarrow(first - 1)) || (last + 3 < static_cast<int>(elements.size()) && isNarrow(last + 1));
 }
 
+// A check digit lets one wrong EAN/UPC text in ten pass.
+bool DeblurTries::HasPlausibleDigits(const matrixcore::Result& result, int first, int last) const {
+    constexpr uint64_t kEanUpc = BF_EAN_13 | BF_UPC_A | BF_EAN_8 | BF_UPC_E;
+    if ((result.format & kEanUpc) == 0) return true;
+    std::vector<int> counts = result.moduleWidths;
+    if (result.mirrored) std::reverse(counts.begin(), counts.end());
+    return ExplainsProfile(engine, counts, result.format, result.mirrored, engine.m_elements[first].start,
+                           engine.m_elements[last].end);
+}
+
 // Checks a reading and hands it on. False: dropped.
 bool DeblurTries::PlaceResult(DeblurredReading& reading, const MethodEntry& entry) {
     constexpr int kLongCode = 150;
@@ -275,9 +287,11 @@ bool DeblurTries::PlaceResult(DeblurredReading& reading, const MethodEntry& entr
     };
     const int first = elementOf(result.rowRange[0]), last = elementOf(result.rowRange[1]);
     SetCorners(result, std::min(first, last), std::max(first, last));
-    if (entry.method != kEanUpcHypothesis &&
-        (GoesOnBeyond(std::min(first, last), std::max(first, last)) || !HasQuietZone(result)))
-        return false;
+    if (entry.method != kEanUpcHypothesis) {
+        const auto [left, right] = std::minmax(first, last);
+        if (GoesOnBeyond(left, right) || !HasPlausibleDigits(result, left, right) || !HasQuietZone(result))
+            return false;
+    }
     if (count > kLongCode && std::abs(last - first) < kLeastShareOfLongCode * count) return false;
     Keep(reading.result, entry, result.rowRange[0], result.rowRange[1]);
     return true;

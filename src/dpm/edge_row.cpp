@@ -106,9 +106,8 @@ void CodeAreaStandardizer::EraseIrregularBlobsOnLine(const std::vector<OVPoint_<
     const auto hasMarkSize = [](int size, int markSize) { return size >= 0.5 * markSize && size < 2.5 * markSize; };
 
     const OV_BinaryImageProbeLine probe({secondaryImage.get(), pixels.front(), pixels.back()}, 0);
-    const auto& runs = probe.GetSegmentInfoVector();
-    for (size_t i = 0; i < runs.size(); i += 2) {
-        OVPoint_<int> seed((runs[i].startX + runs[i].endX) / 2, (runs[i].startY + runs[i].endY) / 2);
+    for (const SegmentInfo& run : probe.GetSegmentInfoVector()) {
+        OVPoint_<int> seed((run.startX + run.endX) / 2, (run.startY + run.endY) / 2);
         if (!secondaryImage->isValidPoint(seed) || secondaryImage->ptr(seed.y)[seed.x] != 255) continue;
         OVRect_<int> blob;
         OVContour::FindAndGetOneContourRect(&workingMatrix, seed, blob, 5 * std::max(markWidth, markHeight), nullptr, 3,

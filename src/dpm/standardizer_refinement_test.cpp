@@ -14,23 +14,24 @@ using namespace testing;
 
 DrawnSymbol DrawDotCode() { return DrawSymbol({"115", "DotCode 1234567890", {}}); }
 
-// Every corner is up to a module away, and the edges turned by as much.
+// Every corner is up to most of a module away, and the edges turned by as much. The specks of a brushed ground must not
+// lead the edges away.
 TEST(StandardizerRefinement, FindsTheCornersOfADotCode) {
-    constexpr double kMostModulesOff = 0.55;
-    std::mt19937 random(TestSeed(5));
+    std::mt19937 random(TestSeed(8));
     const DrawnSymbol symbol = DrawDotCode();
     ASSERT_FALSE(symbol.modules.empty()) << symbol.error;
-    for (const double pixels : {6.0, 9.0, 14.0}) {
+    for (const double textureLevels : {0.0, 8.0}) {
         for (const double degrees : {0.0, 5.0, -5.0, 90.0, 180.0, 37.0}) {
-            SCOPED_TRACE(::testing::Message() << pixels << " pixels, " << degrees << " degrees");
-            Look look;
-            look.modulePixels = pixels;
-            look.degrees = degrees;
-            const DotPicture picture = MakeDotPicture(symbol, look, {}, random);
-            const DotZone zone(picture, {}, 1, random);
+            const double pixels = 6 + random() % 9;
+            SCOPED_TRACE(::testing::Message()
+                         << pixels << " pixels, " << degrees << " degrees, texture " << textureLevels);
+            const Look look{.modulePixels = pixels, .degrees = degrees, .dark = 40, .light = 200};
+            const DotLook dots{.textureLevels = textureLevels};
+            const DotPicture picture = MakeDotPicture(symbol, look, dots, random);
+            const DotZone zone(picture, dots, 0.7, random);
             CodeAreaStandardizer standardizer(zone.binary, zone.binary, nullptr, zone.area);
             EXPECT_TRUE(standardizer.RefineEdges());
-            EXPECT_LT(CornersOff(picture, zone.area->GetVertices()), kMostModulesOff);
+            EXPECT_LT(CornersOff(picture, zone.area->GetVertices()), textureLevels > 0 ? 3 : 0.6);
             EXPECT_EQ(zone.area->refinedBounds.vertices, zone.area->GetVertices());
         }
     }

@@ -231,8 +231,6 @@ void AssignPatternEdgeLines(AlignmentPatternProbe& probe, const OVSpatialIndexOf
     probe.hasEdgeLines = true;
 }
 
-int BlockExponentFor(float moduleSize) { return moduleSize < 32 ? 5 : moduleSize < 64 ? 6 : moduleSize < 128 ? 7 : 8; }
-
 void SearchWholeImage(AlignmentPatternProbe& probe, float moduleSize, const OVMatrix& grey,
                       OVContourImg* contourImage) {
     constexpr int kBlock = 21, kCompensation = 10, kLeastLineLength = 4, kWidestGap = 6;
@@ -250,6 +248,8 @@ void SearchWholeImage(AlignmentPatternProbe& probe, float moduleSize, const OVMa
 }
 
 }  // namespace
+
+int BlockExponentFor(float moduleSize) { return moduleSize < 32 ? 5 : moduleSize < 64 ? 6 : moduleSize < 128 ? 7 : 8; }
 
 void ExtractContoursAndLines(AlignmentPatternProbe& probe, float moduleSize, const OVMatrix& greyImage,
                              const OVMatrix* binaryImage, OVContourImg* contourImage,

@@ -30,4 +30,7 @@ void ExtractContoursAndLines(AlignmentPatternProbe& probe, float moduleSize, con
                              const OVMatrix* binaryImage, OVContourImg* contourImage,
                              const OVSpatialIndexOfLines* lineIndex, const std::vector<OV_ContourLine>* lines);
 
+// Of a spatial index of lines whose cells hold a few modules.
+int BlockExponentFor(float moduleSize);
+
 }  // namespace orvane::lvx

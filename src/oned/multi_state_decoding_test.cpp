@@ -19,12 +19,13 @@ struct Zone {
 };
 
 // The code alone with some paper, as it is cut out of its page.
-Zone DrawCode(const SymbolRequest& request, double modulePixels, bool isUpsideDown) {
+Zone DrawCode(const SymbolRequest& request, double modulePixels, bool isUpsideDown, int spread = 0) {
     std::mt19937 random(1);
     const DrawnSymbol symbol = DrawSymbol(request);
     EXPECT_FALSE(symbol.modules.empty()) << symbol.error;
     cv::Mat picture;
     cv::resize(symbol.modules, picture, {}, modulePixels, modulePixels, cv::INTER_NEAREST);
+    cv::erode(picture, picture, cv::Mat::ones(1, 1 + spread, CV_8U));  // by that much the ink widens the bars
     if (isUpsideDown) cv::rotate(picture, picture, cv::ROTATE_180);
     cv::copyMakeBorder(picture, picture, 2, 2, 10, 10, cv::BORDER_CONSTANT, 255);
     Zone zone{ToOVMatrix(255 - picture), MakeOVRefOfObject<LVX_CodeArea>(picture.cols, picture.rows)};
@@ -81,6 +82,14 @@ TEST(MultiStateDecoding, ReadsEveryKindUprightAndUpsideDown) {
                 EXPECT_TRUE(c.text.ends_with(',') || text == c.text) << c.name << ": " << text;
             }
         }
+    }
+}
+
+TEST(MultiStateDecoding, ReadsTwoTracksWhoseBarsAreWiderThanTheirSpaces) {
+    for (const char* value : {"14955883", "10964731"}) {  // as many bars above as below, and wide gaps
+        const auto result = Decode(DrawCode({"53", value, {}}, 9, false, 1), kAllFormats);
+        ASSERT_TRUE(result) << value;
+        EXPECT_EQ(result->text, value);
     }
 }
 

@@ -108,13 +108,15 @@ private:
 
     // As many bars above as below: two tracks when the first bars lie one above the other.
     bool HasTwoTracks() const {
+        constexpr double kNarrow = 0.75;  // ink makes spaces a little narrower than the bars
         const auto startOfFirstBar = [this](int line) {
             const auto bar = std::find_if(Line(line).begin(), Line(line).end(), IsBar);
             return bar == Line(line).end() ? Line(line).front().finerStart : bar->finerStart;
         };
         if (1.2 * moduleWidth <= std::abs(startOfFirstBar(0) - startOfFirstBar(1))) return false;
-        return std::none_of(Line(2).begin(), Line(2).end(),
-                            [this](const SegmentInfo& run) { return !IsBar(run) && run.finerLength < moduleWidth; });
+        return std::none_of(Line(2).begin(), Line(2).end(), [this](const SegmentInfo& run) {
+            return !IsBar(run) && run.finerLength < kNarrow * moduleWidth;
+        });
     }
 
     int ChooseByMoreLines() {

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "platform/base/mathutils.h"
 #include "settings/barcode_format.h"
 
 namespace orvane::lvx {
@@ -21,11 +20,8 @@ int CountBarsWithin(const ScanRuns& line, int from, int to) {
     return count;
 }
 
-// Bars and spaces are one module wide: an odd number of modules lies between two bars.
-int CountBarsMissingInGap(int length, int moduleWidth) {
-    const int modules = MathUtils::round(static_cast<float>(length) / static_cast<float>(moduleWidth));
-    return (((modules % 2 != 0 ? modules : modules - 1) - 3) >> 1) + 1;
-}
+// Bars and spaces are one module wide: an odd number of modules lies between two bars, every other one is a bar.
+int CountBarsMissingInGap(int length, int moduleWidth) { return length / (2 * moduleWidth); }
 
 // Whether the line has bars that the other one lacks; empty when it isn't one of a code with two tracks.
 std::optional<bool> HasOwnBars(int moduleWidth, const ScanRuns& line, const ScanRuns& other) {

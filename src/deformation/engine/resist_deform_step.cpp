@@ -1,9 +1,120 @@
 #include "deformation/engine/resist_deform_step.h"
 
-namespace orvane::lvx {
+#include <algorithm>
+#include <climits>
+#include <cmath>
 
-void CalcResistDeformImgInfo(const OVRef<OVMatrix>&, OVRef<OVMatrix>&, OVRef<LVX_CodeArea>&, OVMatrix&,
-                             LVX_BarcodeReaderTaskSetting*, const DeformationResistingModeSetting*,
-                             OVRef<matrixcore::Result>&, OVContourImg*) {}
+#include "deformation/gridfit/datamatrix_grid.h"
+#include "pipeline/barcode_image_scaling.h"
+#include "pipeline/code_area_transform.h"
+#include "pipeline/function_log.h"
+#include "platform/base/mathutils.h"
+#include "platform/imaging/ov_transform.h"
+#include "settings/mode_values.h"
+#include "settings/task_setting.h"
+
+namespace orvane::lvx {
+namespace {
+
+// The code cut out of the picture, and what was made of it.
+struct BentCode {
+    OVRef<LVX_CodeArea> codeArea;  // moves from the cut into the upright image
+    OVRef<OVMatrix> toCut = OVTransform::GetIdentityMatrix();
+    OVRef<OVMatrix> image = MakeOVRefOfObject<OVMatrix>();  // the cut, enlarged
+    int scale = 1;
+    OVQuadPoints cutVertices;                               // not enlarged
+    OVQuadPoints corners{OVPoint_<int>(INT_MIN, INT_MIN)};  // found in the enlarged cut; INT_MIN: none
+    OVRef<OVMatrix> upright;
+    OVRef<matrixcore::Result> result;
+
+    bool IsQr() const { return codeArea->formats.IsFormat(BFG_QR); }
+    float ModuleSize() const { return codeArea->moduleSize * float(scale); }
+};
+
+// Enlarges small codes to about ten pixels a module.
+int ChooseScale(float moduleSize, const OVMatrix& cut) {
+    constexpr float kWantedModule = 10;
+    constexpr int kAlwaysAllowed = 2, kLargestSide = 12000;
+    if (!(moduleSize > 0 && moduleSize < kWantedModule)) return 1;
+    const int scale = MathUtils::truncate(std::ceil(kWantedModule / moduleSize));
+    const int side = std::max(cut.GetCols(), cut.GetRows());
+    return scale > kAlwaysAllowed && scale > kLargestSide / side ? 1 : scale;
+}
+
+bool CutOut(const OVMatrix& image, BentCode& code) {
+    constexpr float kMarginModules = 5;
+    constexpr int kAngleTolerance = 3;
+    LVX_CodeArea& area = *code.codeArea;
+    const int margin = MathUtils::truncate(kMarginModules * area.moduleSize);
+    if (!CropBarcodeRegion(&image, area, code.image.get(), margin, 0, code.toCut.get(), 1, kAngleTolerance) ||
+        code.image->empty()) {
+        return false;
+    }
+    area.imageWidth = code.image->GetCols();
+    area.imageHeight = code.image->GetRows();
+    area.SetVertices(OVTransform::CalOperatePts(area.GetVertices(), code.toCut.get()));
+    code.cutVertices = area.GetVertices();
+    code.scale = ChooseScale(area.moduleSize, *code.image);
+    return code.scale == 1 ||
+           OVTransform::Scale(*code.image, *code.image, code.scale, code.scale, OVTransform::kLinear);
+}
+
+// Else the module size is none, and the lines would be searched in steps of no length.
+bool HasPlausibleModules(const BentCode& code) {
+    constexpr float kFewest = 4, kMost = 400;
+    const float modules = float(code.codeArea->GetMaxEdgeLength()) / code.codeArea->moduleSize;
+    return modules >= kFewest && modules <= kMost;
+}
+
+// By the lines between the modules, or by the outer borders. Answers the mode that the engine ended in.
+template <class Engine>
+int FollowLines(const DeformationResistingModeSetting& modeSetting, const OVContourImg* contourImage, BentCode& code) {
+    const Engine engine(code.image, code.ModuleSize(), *code.codeArea, code.scale, modeSetting, contourImage);
+    engine.GenerateDeskewedImage(*code.codeArea, code.upright, code.scale);
+    code.corners = engine.GetOutputCorners();
+    return engine.GetMode();
+}
+
+bool StraightenOut(const DeformationResistingModeSetting& modeSetting, OVContourImg* contourImage, BentCode& code) {
+    int mode = modeSetting.GetMode();
+    if (mode == DRM_AUTO || mode == DRM_BROAD_WARP || mode == DRM_DEWRINKLE) {
+        if (!code.IsQr() && HasPlausibleModules(code)) FollowLines<ResistDeformationDataMatrix>(modeSetting, contourImage, code);
+    }
+    return bool(code.upright);
+}
+
+void AppendTransform(const BentCode& code, OVMatrix& operateMatrix) {
+    OVQuadPoints from = code.cutVertices;
+    if (code.corners[0].x != INT_MIN) {
+        for (size_t i = 0; i < from.size(); ++i) {
+            from[i] = {code.corners[i].x / code.scale, code.corners[i].y / code.scale};
+        }
+    }
+    OVTransform::AddPrespectiveMatToOperateMat(operateMatrix, *code.toCut);
+    OVTransform::AddPrespectiveMatToOperateMat(
+        operateMatrix, *OVTransform::GetPerspectiveTransform(from, code.codeArea->GetVertices()));
+}
+
+}  // namespace
+
+void CalcResistDeformImgInfo(const OVRef<OVMatrix>& image, OVRef<OVMatrix>& outImage, OVRef<LVX_CodeArea>& codeArea,
+                             OVMatrix& operateMatrix, LVX_BarcodeReaderTaskSetting* taskSetting,
+                             const DeformationResistingModeSetting* modeSetting, OVRef<matrixcore::Result>& outResult,
+                             OVContourImg* contourImage) {
+    const FunctionLog log(5, "CalcResistDeformImgInfo");
+    const int mode = modeSetting->GetMode();
+    if (mode == DRM_SKIP || mode == DRM_GENERAL) return;
+    if (!codeArea->formats.IsFormat(BFG_DATAMATRIX) && !codeArea->formats.IsFormat(BFG_QR)) return;
+
+    BentCode code;
+    code.codeArea = codeArea->Clone();
+    if (mode == DRM_BROAD_WARP) std::ranges::fill(code.codeArea->edgeVerified, false);  // every side may be curved
+    if (!CutOut(*image, code) || !StraightenOut(*modeSetting, contourImage, code)) return;
+    AppendTransform(code, operateMatrix);
+    code.codeArea->deformationResisted = true;
+    codeArea = code.codeArea;
+    outImage = code.upright;
+    if (code.result) outResult = code.result;
+}
 
 }  // namespace orvane::lvx

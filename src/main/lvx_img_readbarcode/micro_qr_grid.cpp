@@ -132,11 +132,12 @@ GridCorners MakeParallelogram(const GridCorners& c) {
              {centreX - alongX + downX, centreY - alongY + downY}}};
 }
 
-// Beside the finder pattern, where its place alone tells where they lie.
-bool HasTimingPatterns(const OVMatrix& binary, const GridCorners& finder) {
+// The finder pattern, and beside it the timing patterns as far as its place alone tells where they lie.
+bool BeginsMicroQR(const OVMatrix& binary, const GridCorners& finder) {
     constexpr int kSeen = 11;
-    constexpr float kLeastMatch = 0.66f;
-    return MeasureTiming(GridReader(binary, kFinderModules, finder), kSeen) >= kLeastMatch;
+    constexpr float kLeastFinder = 0.75f, kLeastTiming = 0.66f;
+    const GridReader modules(binary, kFinderModules, finder);
+    return MeasureTiming(modules, kSeen) >= kLeastTiming && MeasureFinder(modules) >= kLeastFinder;
 }
 
 MicroQRGrid Grow(const OVMatrix& binary, GridCorners corners) {
@@ -204,7 +205,7 @@ MicroQRGrid GrowMicroQRGrid(const OVMatrix& binary, const OVQuadPoints& finder) 
     GridCorners corners = MakeParallelogram(FindInkBorder(finder));
     MicroQRGrid best;
     for (int turn = 0; turn < 4; turn++) {
-        if (HasTimingPatterns(binary, corners)) {
+        if (BeginsMicroQR(binary, corners)) {
             const MicroQRGrid grid = Grow(binary, corners);
             if (grid.match > best.match) best = grid;
         }

@@ -1,0 +1,91 @@
+#include "deformation/engine/resist_deform_step.h"
+
+#include <gtest/gtest.h>
+
+#include "platform/imaging/ov_transform.h"
+#include "settings/mode_values.h"
+#include "settings/task_setting.h"
+#include "testing/bent_picture.h"
+#include "testing/picture_matrix.h"
+
+namespace orvane::lvx {
+namespace {
+
+using namespace orvane::testing;
+
+struct Zone {
+    Zone(const SymbolPicture& picture, uint32_t groups)
+        : image(ToMatrix(picture.image)),
+          area(MakeOVRefOfObject<LVX_CodeArea>(picture.image.cols, picture.image.rows)) {
+        OVQuadPoints corners;
+        for (size_t i = 0; i < 4; ++i) corners[i] = {int(picture.corners[i].x), int(picture.corners[i].y)};
+        area->SetVertices(corners);
+        area->angle = 0;
+        area->moduleSize = float(picture.modulePixels);
+        area->formats.AddFormats(groups);
+    }
+    void Straighten(int mode) {
+        LVX_BarcodeReaderTaskSetting task;
+        const DeformationResistingModeSetting setting(mode);
+        OVContourImg limit(0, nullptr, 1);
+        CalcResistDeformImgInfo(image, upright, area, *transform, &task, &setting, result, &limit);
+    }
+    OVRef<OVMatrix> image, upright, transform = OVTransform::GetIdentityMatrix();
+    OVRef<LVX_CodeArea> area;
+    OVRef<matrixcore::Result> result;
+};
+
+SymbolPicture DrawBentDataMatrix(double bend) {
+    std::mt19937 random(3);
+    Look look;
+    look.modulePixels = 8;
+    const DrawnSymbol symbol = DrawSymbol({"71", "STRAIGHTENED 0123456789 AGAIN", {"--vers=9"}});
+    return BendPicture(MakePicture(symbol, look, random), {0, bend, 3.14, 3.14});
+}
+
+TEST(ResistDeformStep, TheTransformLeadsToTheUprightCode) {
+    for (const int mode : {DRM_AUTO, DRM_BROAD_WARP, DRM_DEWRINKLE}) {
+        const SymbolPicture picture = DrawBentDataMatrix(20);
+        Zone zone(picture, BFG_DATAMATRIX);
+        const OVQuadPoints corners = zone.area->GetVertices();
+        zone.Straighten(mode);
+        ASSERT_TRUE(zone.upright) << "mode " << mode;
+        EXPECT_TRUE(zone.area->deformationResisted);
+        const OVQuadPoints mapped = OVTransform::CalOperatePts(corners, zone.transform.get());
+        const OVQuadPoints& upright = zone.area->GetVertices();
+        for (size_t i = 0; i < 4; ++i) {
+            EXPECT_LE(mapped[i].DistanceTo(upright[i]), 1.5 * zone.area->moduleSize) << "mode " << mode << " corner " << i;
+        }
+        EXPECT_LE(std::abs(upright[0].y - upright[1].y), 2) << "mode " << mode;
+    }
+}
+
+TEST(ResistDeformStep, NothingChangesWithoutAnUprightImage) {
+    const SymbolPicture picture = DrawBentDataMatrix(20);
+    const struct {
+        const char* name;
+        int mode;
+        uint32_t groups;
+        float moduleSize;
+    } cases[] = {
+        {"mode skip", DRM_SKIP, BFG_DATAMATRIX, 8},
+        {"mode general", DRM_GENERAL, BFG_DATAMATRIX, 8},
+        {"two possible formats", DRM_AUTO, BFG_DATAMATRIX | BFG_QR, 8},
+        {"another format", DRM_AUTO, BFG_AZTEC, 8},
+        {"unknown module size", DRM_AUTO, BFG_DATAMATRIX, -1},
+        {"tiny module size", DRM_AUTO, BFG_DATAMATRIX, 0.01f},
+    };
+    for (const auto& [name, mode, groups, moduleSize] : cases) {
+        Zone zone(picture, groups);
+        zone.area->moduleSize = moduleSize;
+        const OVRef<LVX_CodeArea> area = zone.area;
+        zone.Straighten(mode);
+        EXPECT_FALSE(zone.upright) << name;
+        EXPECT_FALSE(zone.result) << name;
+        EXPECT_EQ(zone.area.get(), area.get()) << name;
+        EXPECT_EQ(zone.transform->GetMat()[2], 0) << name;
+    }
+}
+
+}  // namespace
+}  // namespace orvane::lvx

@@ -1,0 +1,76 @@
+#include "deformation/gridfit/datamatrix_grid.h"
+
+#include <algorithm>
+
+namespace orvane::lvx {
+
+ResistDeformationDataMatrix::ResistDeformationDataMatrix(const OVRef<OVMatrix>& greyImage, float moduleSize,
+                                                         const LVX_CodeArea& codeArea, int scale,
+                                                         const DeformationResistingModeSetting& modeSetting,
+                                                         const OVContourImg* contourImage)
+    : ResistDeformationByLines(greyImage, moduleSize, codeArea, scale, modeSetting, contourImage) {
+    if (!TakesLineRoad()) {
+        DetectCodeBounds(codeArea, false);
+        return;
+    }
+    GroupAndTraceLines();
+    TraceLineGroups();
+    LinkGroupEnds();
+    if (!mContext.IsNeedExiting()) BuildCrossingGrid();
+}
+
+// The structure is looked for while the lines are long enough to carry it, but before wide gaps are bridged.
+void ResistDeformationDataMatrix::GroupAndTraceLines() {
+    SeedGroups();
+    mOrientationField.BuildFromLines();
+    GrowGroups(1, 1);
+    SplitIntoRegions();
+    CollectRegionLines();
+    GrowGroups(2, 5);
+}
+
+void ResistDeformationDataMatrix::BuildCrossingGrid() {
+    if (!TakeRegionLines()) {
+        for (std::vector<int>& list : mLineLists) list.clear();
+        CollectLongLines();
+        SortLinesAcross();
+        TrimToBorderLines();
+    }
+    InterpolateBetweenAnchors();
+    const OVRef<GridPointPositionInfo> grid = CrossLines();
+    if (!grid) return;
+    const int rows = grid->rowCount, columns = grid->columnCount;
+    if (std::min({mTopTimingLine, mBottomFinderLine, mLeftFinderLine, mRightTimingLine}) != kNone) {
+        mOutputCorners = {(*grid)[0][0], (*grid)[0][columns - 1], (*grid)[rows - 1][columns - 1], (*grid)[rows - 1][0]};
+    }
+    PublishGrid(*grid, false);
+}
+
+// False when the regions didn't give every line, or two of them have become one since.
+bool ResistDeformationDataMatrix::TakeRegionLines() {
+    if (!mLineListsReady) return false;
+    for (std::vector<int>& list : mLineLists) {
+        for (int& line : list) line = mContext.Representative(line);
+        if (std::adjacent_find(list.begin(), list.end()) != list.end()) return false;
+    }
+    return true;
+}
+
+void ResistDeformationDataMatrix::TrimToBorderLines() {
+    const auto trim = [this](std::vector<int>& list, int border, bool isFirst) {
+        if (border == kNone) return;
+        const auto found = std::find(list.begin(), list.end(), mContext.Representative(border));
+        if (found == list.end()) return;
+        if (isFirst) {
+            list.erase(list.begin(), found);
+        } else {
+            list.erase(found + 1, list.end());
+        }
+    };
+    trim(mLineLists[0], mTopTimingLine, true);
+    trim(mLineLists[0], mBottomFinderLine, false);
+    trim(mLineLists[1], mLeftFinderLine, true);
+    trim(mLineLists[1], mRightTimingLine, false);
+}
+
+}  // namespace orvane::lvx

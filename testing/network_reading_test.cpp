@@ -14,16 +14,25 @@
 namespace orvane::testing {
 namespace {
 
-// The usual settings with these modes in a section's first stage.
-std::string MakeSettings(const std::string& sectionName, const std::string& stageName, const std::string& listName,
-                         const std::string& modes) {
-    Json::Value settings, list;
+// The usual settings with other modes in the first stage of one section or both.
+struct Modes {
+    std::string localization, deblurring;
+};
+
+std::string MakeSettings(const Modes& modes) {
+    Json::Value settings;
     std::istringstream(MakeUsualSettings(1)) >> settings;
-    std::istringstream(modes) >> list;
+    const auto setModes = [](Json::Value& section, const char* stage, const char* list, const std::string& text) {
+        if (text.empty()) return;
+        section["StageArray"][0]["Stage"] = stage;
+        std::istringstream(text) >> section["StageArray"][0][list];
+    };
     for (Json::Value& section : settings["BarcodeReaderTaskSettingOptions"][0]["SectionArray"]) {
-        if (section["Section"] != sectionName) continue;
-        section["StageArray"][0]["Stage"] = stageName;
-        section["StageArray"][0][listName] = list;
+        if (section["Section"] == "BarcodeLocalization") {
+            setModes(section, "LocalizeCandidateBarcodes", "LocalizationModes", modes.localization);
+        } else if (section["Section"] == "BarcodeDecoding") {
+            setModes(section, "DecodeBarcodes", "DeblurModes", modes.deblurring);
+        }
     }
     return settings.toStyledString();
 }
@@ -46,12 +55,9 @@ TEST(NetworkModes, ASequenceNetworkReadsWhatIsTooBlurred) {
     folder.Add("KnowsOneCode", network.Write({1, 1, 32, 256}),
                R"({"Kind": "ctc", "InputWidth": 256, "InputHeight": 32, "BarcodeFormats": ["BF_EAN_13", "BF_UPC_A"]})");
 
-    const auto makeSettings = [](const std::string& modes) {
-        return MakeSettings("BarcodeDecoding", "DecodeBarcodes", "DeblurModes", modes);
-    };
-    PageReader plain(makeSettings(R"([{"Mode": "DM_THRESHOLD_BINARIZATION"}])"));
-    PageReader asking(makeSettings(R"([{"Mode": "DM_THRESHOLD_BINARIZATION"},
-                                       {"Mode": "DM_NEURAL_NETWORK", "ModelNameArray": ["KnowsOneCode"]}])"));
+    PageReader plain(MakeSettings({.deblurring = R"([{"Mode": "DM_THRESHOLD_BINARIZATION"}])"}));
+    PageReader asking(MakeSettings({.deblurring = R"([{"Mode": "DM_THRESHOLD_BINARIZATION"},
+                                       {"Mode": "DM_NEURAL_NETWORK", "ModelNameArray": ["KnowsOneCode"]}])"}));
     const SymbolPicture picture = MakePicture(symbol, {.modulePixels = 3, .degrees = 12, .blurModules = 1.1}, random);
     EXPECT_TRUE(plain.Read(picture.image).empty());
     const std::vector<ReadCode> codes = asking.Read(picture.image);
@@ -64,8 +70,7 @@ TEST(NetworkModes, ALocalizationNetworkFindsCodesAlone) {
     std::mt19937 random(TestSeed(2));
     const ModelFolder folder("locating");
     const auto makeSettings = [](const std::string& model) {
-        return MakeSettings("BarcodeLocalization", "LocalizeCandidateBarcodes", "LocalizationModes",
-                            R"([{"Mode": "LM_NEURAL_NETWORK", "ModelNameArray": [")" + model + R"("]}])");
+        return MakeSettings({R"([{"Mode": "LM_NEURAL_NETWORK", "ModelNameArray": [")" + model + R"("]}])", ""});
     };
     PageReader blind(makeSettings("NoSuchModel"));
     for (const auto& [symbology, format] : std::initializer_list<std::pair<const char*, const char*>>{
@@ -114,20 +119,21 @@ TEST(NetworkModes, ADeblurNetworkMakesCodesReadable) {
     folder.Add("Sharpens", network.Write({1, 3, kHeight, kWidth}),
                R"({"Kind": "deblur", "InputWidth": 400, "InputHeight": 32, "BarcodeFormats": ["BF_ONED"]})");
 
-    const auto makeSettings = [](const std::string& modes) {
-        return MakeSettings("BarcodeDecoding", "DecodeBarcodes", "DeblurModes", modes);
-    };
-    PageReader plain(makeSettings(R"([{"Mode": "DM_THRESHOLD_BINARIZATION"}])"));
-    PageReader sharpening(makeSettings(R"([{"Mode": "DM_THRESHOLD_BINARIZATION"},
-                                           {"Mode": "DM_NEURAL_NETWORK", "ModelNameArray": ["Sharpens"]}])"));
+    PageReader plain(MakeSettings({.deblurring = R"([{"Mode": "DM_THRESHOLD_BINARIZATION"}])"}));
+    const std::string withNetwork = R"([{"Mode": "DM_THRESHOLD_BINARIZATION"},
+                                           {"Mode": "DM_NEURAL_NETWORK", "ModelNameArray": ["Sharpens"]}])";
+    PageReader anyMode(MakeSettings({.deblurring = withNetwork}));
+    PageReader oneMode(MakeSettings({R"([{"Mode": "LM_CONNECTED_BLOCKS"}])", withNetwork}));
     for (double degrees : {0, 15, 90}) {
         const SymbolPicture picture = MakePicture(
             symbol, {.modulePixels = 3, .degrees = degrees, .blurModules = 1.1, .marginModules = 25}, random);
         EXPECT_TRUE(plain.Read(picture.image).empty()) << degrees;
-        const std::vector<ReadCode> codes = sharpening.Read(picture.image);
-        ASSERT_EQ(codes.size(), 1u) << degrees;
-        EXPECT_EQ(codes[0].text, "Sharper 42");
-        EXPECT_LT(cv::norm(CentreOf(picture.corners) - CentreOf(codes[0].corners)), 5) << degrees;
+        for (PageReader* reader : {&anyMode, &oneMode}) {  // zones that were found twice, zones that were left over
+            const std::vector<ReadCode> codes = reader->Read(picture.image);
+            ASSERT_EQ(codes.size(), 1u) << degrees;
+            EXPECT_EQ(codes[0].text, "Sharper 42");
+            EXPECT_LT(cv::norm(CentreOf(picture.corners) - CentreOf(codes[0].corners)), 5) << degrees;
+        }
     }
 }
 

@@ -34,7 +34,7 @@ CoincidentEdges MatchEdges(const LVX_CodeArea& a, const LVX_CodeArea& b) {
 
 int OpposingEdge(int edge, bool isReversed) { return isReversed ? (edge + 2) % 4 : edge; }
 
-// Edges of a PDF417 zone and of its pieces that lie on one line.
+// Edges of a PDF417 zone and of its fragments that lie on one line.
 using EdgeGroup = std::vector<OV_LineSegmentEnhanced>;
 
 // Of the zones that nothing has read, those that are worth a picture made sharper by a network.
@@ -56,9 +56,9 @@ public:
             }
             zone->handled = true;
             if (zone->formats.HasAnyFormat(BFG_PDF417)) {
-                mChosen.push_back(JoinPdf417Pieces(i));
+                mChosen.push_back(JoinPdf417Fragments(i));
             } else if (IsLinear(*zone)) {
-                mChosen.push_back(FindLongestPiece(i));
+                mChosen.push_back(FindLongestFragment(i));
             } else {
                 HandleZonesOfSameCode(i);
                 mChosen.push_back(zone);
@@ -130,17 +130,17 @@ private:
         }
     }
 
-    Zone FindLongestPiece(size_t index) const {
+    Zone FindLongestFragment(size_t index) const {
         constexpr float kModules = 3, kDegrees = 3;
         const auto lengthOf = [](const Zone& zone) { return MathUtils::truncate(zone->GetEdges()[0].GetRealLength()); };
         Zone longest = mZones[index];
-        ForLaterZones(index, [&](const Zone& piece) {
-            if (piece->GetLinkedObject() ||
-                CountCoincidentEdges(*mZones[index], *piece, kModules, kDegrees).count == 0) {
+        ForLaterZones(index, [&](const Zone& fragment) {
+            if (fragment->GetLinkedObject() ||
+                CountCoincidentEdges(*mZones[index], *fragment, kModules, kDegrees).count == 0) {
                 return;
             }
-            piece->handled = true;
-            if (lengthOf(piece) > lengthOf(longest)) longest = piece;
+            fragment->handled = true;
+            if (lengthOf(fragment) > lengthOf(longest)) longest = fragment;
         });
         return longest;
     }
@@ -174,19 +174,19 @@ private:
         return common == 4;
     }
 
-    // Pieces inside a PDF417 zone may know better where its edges are.
-    Zone JoinPdf417Pieces(size_t index) const {
+    // Fragments inside a PDF417 zone may know better where its edges are.
+    Zone JoinPdf417Fragments(size_t index) const {
         constexpr float kModules = 5, kDegrees = 10, kModulesOfCode = 100;
         const LocalizedBarcodeObject& zone = *mZones[index];
         const float module =
             zone.moduleSize >= 0 ? zone.moduleSize : zone.GetEdges()[0].GetRealLength() / kModulesOfCode;
         std::vector<EdgeGroup> groups[4];
         for (int edge = 0; edge < 4; ++edge) groups[edge] = {{zone.GetEdges()[edge]}};
-        ForLaterZones(index, [&](const Zone& piece) {
-            if (IsRead(*piece) || !HoldsCentreOf(zone, *piece)) return;
-            const CoincidentEdges shared = MatchEdges(zone, *piece);
+        ForLaterZones(index, [&](const Zone& fragment) {
+            if (IsRead(*fragment) || !HoldsCentreOf(zone, *fragment)) return;
+            const CoincidentEdges shared = MatchEdges(zone, *fragment);
             for (int edge = 0; edge < 4; ++edge) {
-                const OV_LineSegmentEnhanced& line = piece->GetEdges()[OpposingEdge(edge, shared.isReversed)];
+                const OV_LineSegmentEnhanced& line = fragment->GetEdges()[OpposingEdge(edge, shared.isReversed)];
                 auto group = groups[edge].begin();
                 if (!shared.flags[edge]) {
                     group = std::find_if(group, groups[edge].end(), [&](const EdgeGroup& known) {
@@ -198,7 +198,7 @@ private:
                 if (group == groups[edge].end()) group = groups[edge].emplace(group);
                 group->push_back(line);
             }
-            piece->handled = true;
+            fragment->handled = true;
         });
 
         const Zone joined = MakeOVRefOfObject<LocalizedBarcodeObject>(zone);

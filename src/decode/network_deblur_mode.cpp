@@ -220,8 +220,9 @@ void RaiseModelConfidences(SequenceModels& models, const std::vector<FormatDecod
 }
 
 bool RunNetworkDeblurMode(DW_DeblurModes& wrapper, DP_DeblurModes& processor, const OVRef<OVContourImg>& contourImage,
-                          uint64_t formats, SequenceModels& models) {
-    return !models.records.empty() && NetworkReading(wrapper, processor, contourImage, formats, models).Run();
+                          const LinearRelay& relay, uint64_t formats, SequenceModels& models) {
+    if (relay.skipDecoding || models.records.empty()) return false;
+    return NetworkReading(wrapper, processor, contourImage, formats, models).Run();
 }
 
 }  // namespace orvane::lvx

@@ -267,7 +267,7 @@ bool IsDoubtfulDataMatrix(const LVX_CodeArea& area) {
 
 void CheckByNetwork(const LVX_CodeAreaDecoder& decoder, const BoundarySearchImages& images, CodeAreaUnits& accepted,
                     CodeAreaUnits& lowConfidence) {
-    const auto hasModelFor = [&models = *images.models](uint64_t formats) {
+    const auto hasModelFor = [&models = images.models](uint64_t formats) {
         return std::any_of(models.begin(), models.end(),
                            [formats](const auto& model) { return (model->GetModelBarcodeFormats() & formats) != 0; });
     };
@@ -354,7 +354,7 @@ void FindBoundaryBySuspectedArea(DP_BarcodeLocaterBase& locater, std::vector<OVR
     CodeAreaUnits units = search.TakeUnits();
     accepted.insert(accepted.end(), units.begin(), units.end());
     const LVX_CodeAreaDecoder* decoder = locater.decoderRecord.get();
-    if (decoder && decoder->dnnModel && images.models && !isStopped) {
+    if (decoder && decoder->dnnModel && !isStopped) {
         CheckByNetwork(*decoder, images, accepted, lowConfidence);
     }
 }

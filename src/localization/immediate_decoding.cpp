@@ -154,27 +154,6 @@ private:
     ZoneScreening mResult;
 };
 
-bool HasSizeOf(const LVX_CodeArea& a, const LVX_CodeArea& b) {
-    constexpr float kTolerance = 0.1f;
-    const auto isAlike = [&](int edge) {
-        const float length = a.GetEdges()[edge].GetRealLength();
-        return std::abs(length - b.GetEdges()[edge].GetRealLength()) <= kTolerance * length;
-    };
-    return isAlike(0) && isAlike(1);
-}
-
-// Many zones of one size, none of which was read, are rows of a table, tiles or keys.
-bool IsPartOfPattern(const LVX_CodeAreaDecoder& decoder, const LocalizedBarcodeObject& object) {
-    constexpr int kMostAlike = 10;
-    int alike = 0;
-    for (const OVRef<LocalizedBarcodeObject>& other : GetLocatedBarcodes(decoder, nullptr, nullptr, nullptr)) {
-        if (!other->formats.HasAnyFormat(object.formats.groups) || !HasSizeOf(object, *other)) continue;
-        if (GetLinkedBarcode(*other)) return false;
-        ++alike;
-    }
-    return alike > kMostAlike;
-}
-
 // Of zones that were located again and again, and never read, the best one is read once from a picture that a network
 // has made sharper.
 class NetworkRoad {
@@ -331,7 +310,6 @@ void DecodeLocatedBarcode(LVX_CodeAreaDecoder& decoder, OVRef<LocalizedBarcodeOb
                           OVRef<SectionResultUnitBase>* unit) {
     if (!decoder.nextSectionProcessor || !object->IsConvex()) return;
     bool isHandled = object->handled;
-    object->isPartOfPattern = IsPartOfPattern(decoder, *object);
     for (const FormatGroupTry& attempt : ListFormatGroupTries(decoder, *object)) {
         const OVRef<LocalizedBarcodeObject> zone = Decode(decoder, CopyForTry(*object, attempt), unit, isHandled);
         if (object->localizationMode == LM_ONED_FAST_SCAN && zone->linearClassificationState == 2) {

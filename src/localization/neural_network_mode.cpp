@@ -6,13 +6,13 @@
 #include "decode/deblur_model_step.h"
 #include "decode/localization_model.h"
 #include "localization/candidate_zones_processor.h"
+#include "localization/mode_helpers.h"
 #include "pipeline/code_area_transform.h"
 #include "pipeline/geometry_helpers.h"
 #include "platform/base/mathutils.h"
 #include "platform/imaging/ov_image_process.h"
 #include "platform/imaging/ov_transform.h"
 #include "settings/barcode_format.h"
-#include "settings/localization_mode_setting.h"
 
 namespace orvane::lvx {
 namespace {
@@ -167,7 +167,7 @@ void LocalizeCodeAreasByNeuralNetwork(DP_CandidateBarcodeZones& zones) {
     if (!zones.grayEnhanceStep || !zones.decoderRecord || !zones.decoderRecord->dnnModel || !zones.modeSetting) return;
     const OVRef<OVMatrix> gray = zones.grayEnhanceStep->GetEntityData(false);
     zones.InheritTransformMat(*zones.grayEnhanceStep);
-    const auto& wrappers = zones.modeSetting->CreateLocalizationModelWrapper();
+    const std::vector<OVRef<LVX_LocalizationModelWrapper>> wrappers = GetLocalizationModels(zones);
     if (!gray || gray->empty() || wrappers.empty()) return;
 
     const NetworkSearch search(zones, *gray);

@@ -6,7 +6,6 @@
 #include "pipeline/function_log.h"
 #include "platform/base/errorcodes.h"
 #include "platform/imaging/ov_transform.h"
-#include "settings/localization_mode_setting.h"
 
 namespace orvane::lvx {
 
@@ -79,10 +78,9 @@ void DP_TypedBarcodeZones::CalcEntityData() {
     EnsureZoneTransform();
 
     const OVRef<OVMatrix> sectionTransform = parent->GetTransformMatFromSection();
-    const BoundarySearchImages images{
-        decoderRecord ? decoderRecord->textureRemovedBinaryImage : nullptr,
-        transformedGrayStep ? transformedGrayStep->GetEntityData(false) : nullptr, sectionTransform.get(),
-        parent->modeSetting ? &parent->modeSetting->CreateLocalizationModelWrapper() : nullptr};
+    const BoundarySearchImages images{decoderRecord ? decoderRecord->textureRemovedBinaryImage : nullptr,
+                                      transformedGrayStep ? transformedGrayStep->GetEntityData(false) : nullptr,
+                                      sectionTransform.get(), GetLocalizationModels(*parent)};
     CodeAreaUnits accepted, lowConfidence;
     FindBoundaryBySuspectedArea(*this, *zones, images, accepted, lowConfidence);
     parent->RemoveAllItems();

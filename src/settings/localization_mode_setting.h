@@ -24,7 +24,7 @@ public:
 
     int GetMode() const { return mode; }
     const std::vector<std::string>& GetModelNames() const;
-    const std::vector<OVRef<LVX_LocalizationModelWrapper>>& CreateLocalizationModelWrapper() const;
+    std::vector<OVRef<LVX_LocalizationModelWrapper>>& CreateLocalizationModelWrapper();
 
     int mode;  // LM_ value
     int scanStride = 0;
@@ -34,7 +34,7 @@ public:
     int isOneDStacked = 0;
     std::shared_ptr<std::vector<std::string>> modelNames;  // null = not set
     std::vector<OVRef<OV_ModelWrapper>> modelWrappers;
-    mutable std::vector<OVRef<LVX_LocalizationModelWrapper>> localizationModelWrappers;  // made on first demand
+    std::vector<OVRef<LVX_LocalizationModelWrapper>> localizationModelWrappers;
 };
 
 }  // namespace orvane

@@ -92,8 +92,7 @@ LVX_LocalizationModelWrapper::LVX_LocalizationModelWrapper(OV_ModelSetting* sett
 }
 uint64_t LVX_LocalizationModelWrapper::GetModelBarcodeFormats() { return FormatsOf(Resolve(model, GetModelSetting())); }
 
-const std::vector<OVRef<LVX_LocalizationModelWrapper>>& LocalizationModeSetting::CreateLocalizationModelWrapper()
-    const {
+std::vector<OVRef<LVX_LocalizationModelWrapper>>& LocalizationModeSetting::CreateLocalizationModelWrapper() {
     return MakeWrappers<OV_LocalizationModel>(modelWrappers, localizationModelWrappers);
 }
 

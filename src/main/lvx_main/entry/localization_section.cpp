@@ -130,6 +130,7 @@ public:
         mDecoder->nextSectionProcessor = processor.GetNextProcessor();
         mDecoder->regionObject = region;
         mDecoder->sourceImageObject = region->GetSourceImageObject();
+        mDecoder->phaseCache = phaseCache;
         mDecoder->sectionOutput = output;
         mDecoder->sectionType = processor.GetExtraInfo().sectionType;
         mDecoder->taskSetting = &mTask;

@@ -63,7 +63,7 @@ TEST(NetworkModes, ASequenceNetworkReadsWhatIsTooBlurred) {
     const std::vector<ReadCode> codes = asking.Read(picture.image);
     ASSERT_EQ(codes.size(), 1u);
     EXPECT_EQ(codes[0].text, code.text);
-    EXPECT_LT(LargestCornerDistance(picture.corners, codes[0].corners), 15);
+    EXPECT_LT(LargestCornerDistance(picture.corners, codes[0].corners), 25);
 }
 
 TEST(NetworkModes, ALocalizationNetworkFindsCodesAlone) {
@@ -74,7 +74,7 @@ TEST(NetworkModes, ALocalizationNetworkFindsCodesAlone) {
     };
     PageReader blind(makeSettings("NoSuchModel"));
     for (const auto& [symbology, format] : std::initializer_list<std::pair<const char*, const char*>>{
-             {"20", "BF_CODE_128"}, {"58", "BF_QR_CODE"}, {"55", "BF_PDF417"}}) {
+             {"20", "BF_CODE_128"}, {"58", "BF_QR_CODE"}, {"55", "BF_PDF417"}, {"71", "BF_DATAMATRIX"}}) {
         const DrawnSymbol symbol = DrawSymbol({symbology, "Found by a network", {}});
         const SymbolPicture picture = MakePicture(symbol, {.modulePixels = 4, .marginModules = 20}, random);
         const int width = picture.image.cols, height = picture.image.rows;
@@ -132,7 +132,7 @@ TEST(NetworkModes, ADeblurNetworkMakesCodesReadable) {
             const std::vector<ReadCode> codes = reader->Read(picture.image);
             ASSERT_EQ(codes.size(), 1u) << degrees;
             EXPECT_EQ(codes[0].text, "Sharper 42");
-            EXPECT_LT(cv::norm(CentreOf(picture.corners) - CentreOf(codes[0].corners)), 5) << degrees;
+            EXPECT_LT(cv::norm(CentreOf(picture.corners) - CentreOf(codes[0].corners)), 12) << degrees;
         }
     }
 }

@@ -19,7 +19,6 @@ void DMModuleSplitter::InitGrid(const LVX_CodeArea& codeArea) {
         return;
     }
     mIsEcc000To140 = codeArea.ecc000Enabled && codeArea.ecc000Candidate;
-    mContext.readsGreyAlone = false;  // counted modules only, no search of all sizes
     DMOrthoSampler sampler(mBinaryImage, mCodeImage, &mContext, mContext.contourImage.get(), mIsEcc000To140);
     const OVRef<LVXSamplerResult> sampled = sampler.SupplementLocationInfo(codeArea);
     if (!sampled || sampler.isSizeGuessed || sampled->GetModuleColumns() < kFewestModules ||

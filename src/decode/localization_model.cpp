@@ -65,7 +65,6 @@ uint8_t ToPercent(float confidence) {
 }
 
 OVRef<LVX_CodeArea> MakeCodeArea(const LocatedRegion& region, const OVMatrix& image) {
-    constexpr int kAlongEdge0 = 1;
     constexpr float kModulesOfLinearCode = 100, kModulesOfDataMatrix = 20;
     const auto area = MakeOVRefOfObject<LVX_CodeArea>(image.GetCols(), image.GetRows());
     area->SetVertices(region.vertices);
@@ -73,7 +72,7 @@ OVRef<LVX_CodeArea> MakeCodeArea(const LocatedRegion& region, const OVMatrix& im
     area->formats.SetConfidence(region.group, ToPercent(region.confidence));
     const auto lengthOf = [&area](int edge) { return area->GetEdges()[edge].GetRealLength(); };
     if ((region.group & (BFG_LINEAR | BFG_PDF417)) && lengthOf(0) < lengthOf(1)) area->ReorderVertices(1);
-    area->directionState = kAlongEdge0;
+    area->directionState = RD_ALONG_FIRST_EDGE;
     area->angle = area->GetEdges()[0].GetAngle(360);
     area->localizationMode = LM_NEURAL_NETWORK;
     if (region.group == BFG_LINEAR) area->moduleSize = lengthOf(0) / kModulesOfLinearCode;

@@ -163,7 +163,6 @@ private:
 }  // namespace
 
 void LocalizeCodeAreasByNeuralNetwork(DP_CandidateBarcodeZones& zones) {
-    constexpr int kConfirmed = 1;
     if (!zones.grayEnhanceStep || !zones.decoderRecord || !zones.decoderRecord->dnnModel || !zones.modeSetting) return;
     const OVRef<OVMatrix> gray = zones.grayEnhanceStep->GetEntityData(false);
     zones.InheritTransformMat(*zones.grayEnhanceStep);
@@ -179,7 +178,7 @@ void LocalizeCodeAreasByNeuralNetwork(DP_CandidateBarcodeZones& zones) {
     }
     for (const OVRef<LVX_CodeArea>& area : *candidates) {
         area->finished = true;
-        area->networkCheckState = kConfirmed;
+        area->networkCheckState = NCS_CONFIRMED;
     }
 }
 

@@ -10,7 +10,7 @@ namespace orvane::lvx {
 namespace {
 
 constexpr uint64_t kPostalFormats = 0x3F0000800000000, kFourStateFormats = 0x390000000000000;
-constexpr uint64_t kBarFormats = 0x74833BFFFF;
+constexpr uint64_t kBarFormats = 0x75833BFFFF;
 
 class BarContourSearch {
 public:

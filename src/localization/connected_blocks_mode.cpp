@@ -46,7 +46,7 @@ public:
 
     void Run() {
         // Linear codes, PDF417, the postal ones and GS1 composites; stacked GS1 DataBar has a locator of its own.
-        constexpr uint64_t kBarFormats = 0x3F0007C833A9FFF;
+        constexpr uint64_t kBarFormats = 0x3F0007D833A9FFF;
         static constexpr Family kFamilies[] = {
             {kBarFormats, &ConnectedBlocksSearch::LocateLinear},
             {BF_QR_CODE | BF_MICRO_QR, &ConnectedBlocksSearch::LocateQr},

@@ -11,7 +11,8 @@ namespace orvane::lvx {
 
 // What one row of bars may be.
 constexpr uint64_t kLinearBarFormats = kPlainLinearFormats | BF_GS1_DATABAR_LIMITED | BF_GS1_COMPOSITE |
-                                       BF_PHARMACODE_ONE_TRACK | BF_TELEPEN | BF_TELEPEN_NUMERIC;
+                                       BF_NONSTANDARD_BARCODE | BF_PHARMACODE_ONE_TRACK | BF_TELEPEN |
+                                       BF_TELEPEN_NUMERIC;
 
 // Makes zones of linear codes, GS1 DataBar, PDF417 and MicroPDF417 from bars that stand side by side.
 class LVX1DContourLocator : public LVXBarcodeZoneLocatorBase {

@@ -29,6 +29,12 @@ void TurnParallel(OV_LineSegmentEnhanced& line, const OV_LineSegmentEnhanced& ot
     line.Rotate(LSPA_MIDDLE, isCounterClockwise ? -size : size);
 }
 
+// Within a code, in pixels; 0 or less without a module size.
+float WidestSpaceOf(uint32_t groups, float moduleSize) {
+    const float modules = groups & (BFG_PDF417 | BFG_MICRO_PDF417) ? 6 : 4;
+    return (modules + 0.5f) * moduleSize;
+}
+
 int RoundedLength(const OV_LineSegmentEnhanced& line) { return MathUtils::round(line.GetRealLength()); }
 
 float CalcSegmentWhiteRatio(const OVMatrix& image, const OVPoint_<int>& start, const OVPoint_<int>& end) {
@@ -107,7 +113,7 @@ void LargeDisExtendBdAdjuster::InitExtension(bool isRepeatPass) {
         setIntervals(9 * moduleSize + 1);
     } else if (groups == BFG_PDF417) {
         constexpr int kModulesOfCodeword = 17, kWidestElement = 6;
-        float interval = 2 * 1.5f * GetExtensionUnit();
+        float interval = std::max(2 * 1.5f * GetExtensionUnit(), WidestSpaceOf(groups, moduleSize));
         const LVX_CodeArea* area = edgeSet->codeArea;
         if (area && (area->pdf417.startFound || area->pdf417.stopFound)) {
             const float codeword = (area->pdf417.minCodewordWidth + area->pdf417.maxCodewordWidth) / 2;
@@ -120,6 +126,7 @@ void LargeDisExtendBdAdjuster::InitExtension(bool isRepeatPass) {
         std::fill(std::begin(extensionUnit), std::end(extensionUnit), unit);
         float interval = isRepeatPass ? 2 * unit : unit;
         if ((groups & BFG_LINEAR) && longestRun > interval && longestRun < 1.2f * interval) interval = longestRun;
+        interval = std::max(interval, WidestSpaceOf(groups, moduleSize));
         setIntervals(groups == BFG_DATABAR ? 2 * interval : interval);
     } else if (edgeSet->IsFoundBy(LM_STATISTICS)) {
         for (int first : {0, 3}) {

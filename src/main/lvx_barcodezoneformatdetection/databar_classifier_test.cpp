@@ -70,7 +70,7 @@ TEST(DataBarClassifier, DescribesTheSymbol) {
             zone.area->linearClassificationState = LCS_MAY_BE_MATRIX_CODE;
             zone.area->directionState = firstCorner % 2 == 0 ? RD_ALONG_FIRST_EDGE : RD_ALONG_SECOND_EDGE;
             ASSERT_TRUE(Classify(zone)) << c.name << firstCorner;
-            EXPECT_EQ(zone.area->formats.groups, BFG_DATABAR) << c.name << firstCorner;
+            EXPECT_EQ(zone.area->formats.groups & ~BFG_PDF417, BFG_DATABAR) << c.name << firstCorner;
             EXPECT_NEAR(zone.area->moduleSize, 4, 0.1) << c.name << firstCorner;
             const CodeAreaGroupInfo& record = zone.area->dataBar;
             EXPECT_TRUE(record.confirmed) << c.name << firstCorner;

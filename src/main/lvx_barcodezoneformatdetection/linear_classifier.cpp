@@ -31,7 +31,7 @@ void OneDBarcodeClassifier::Scan() {
 
 bool OneDBarcodeClassifier::UpdateCodeArea(LVX_CodeArea& codeArea) {
     if (!mScan) return false;
-    codeArea.directionState = readAlongFirstEdge ? kAlongFirstEdge : kAlongFourthEdge;
+    codeArea.directionState = readAlongFirstEdge ? RD_ALONG_FIRST_EDGE : RD_ALONG_SECOND_EDGE;
     codeArea.linearClassificationState = mScan->twoDState;
     codeArea.linearRunCount = mScan->averageRunCount;
     codeArea.formats.RemoveFormats(BFG_LINEAR_UNDECIDED);

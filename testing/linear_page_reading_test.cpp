@@ -395,7 +395,7 @@ TEST(LinearPageReading, TextsOfAnyLengthAreReadWhenTheirFormatIsAskedForAlone) {
         PageReader reader(MakeSettings(kind));
         for (int length : {2, 3, 20}) {
             if (kind.format == std::string("CODE_11") && length > kOneCheckCharacter) continue;
-            kind.shortest = kind.longest = std::max(length, kind.multiple);
+            kind.shortest = kind.longest = std::max(length, 2 * kind.multiple);  // two digits of ITF look uniform
             const Trial trial = MakeTrial(kind, kClean, random);
             const std::vector<ReadCode> codes = reader.Read(trial.picture.image);
             const Answer answer = Judge(kind, trial, codes);

@@ -155,7 +155,7 @@ bool BinUnits::SuitsZone(uint64_t format) const {
     };
     const BarcodeFormatContainer& groups = area.formats;
     if (groups.IsFormat(BFG_LINEAR)) return (format & (kBarFormats | kTelepenFamily)) != 0;
-    if (groups.HasAnyFormat(BFG_DATABAR)) return (format & (kBarFormats | BF_GS1_DATABAR)) != 0;
+    if (groups.HasAnyFormat(BFG_DATABAR)) return (format & kScannedFormats) != 0;
     if (IsPostal()) return (format & kPostalFormats) != 0;
     for (const FormatsOfGroup& entry : kMatrixGroups) {
         if (groups.HasAnyFormat(entry.group)) return format == entry.formats;
@@ -197,17 +197,21 @@ const FormatDecodeStat* BinUnits::FindEvidence(uint64_t format) const {
 }
 
 // A format is tried when the quick scan found it nearly as likely as the best one. When only one of the common formats
-// is asked for, it is enough that it wasn't ruled out.
+// is asked for, it is enough that it wasn't ruled out. Whoever wants add-ons gets a try in any case.
 bool BinUnits::HasEvidence(uint64_t format) const {
     constexpr double kLeastShareOfBest = 0.3;
-    const FormatDecodeStat* judged = FindEvidence(format);
-    if (wantsOneCommonFormat) return judged && BetterConfidence(*judged) >= 0;
+    if (wantsOneCommonFormat) {
+        const FormatDecodeStat* judged = FindEvidence(format);
+        return judged && BetterConfidence(*judged) >= 0;
+    }
     int best = 0, own = 0;
     for (const FormatDecodeStat& record : records) {
         best = std::max(best, BetterConfidence(record));
         if (IsEvidenceFor(record, format)) own = BetterConfidence(record);
     }
-    return format == kAddOnFormats || own >= std::max(1, MathUtils::truncate(best * kLeastShareOfBest));
+    if (own >= std::max(1, MathUtils::truncate(best * kLeastShareOfBest))) return true;
+    const auto* specification = FindUnitFormatSpecification(format, *mode.wrapper.formatSpecifications);
+    return specification && specification->enableAddOnCode > 0;
 }
 
 void BinUnits::SetBin(MultiThreadUnit& unit) const {
@@ -268,7 +272,6 @@ bool BinUnits::AddUnit(uint64_t format) {
     if (own != records.end() && IsWithoutConfidence(*own)) return false;
 
     SetBin(unit);
-    unit.hints.readsGreyAlone = binIndex == 0 && !mode.wrapper.localizedBarcode->isPartOfPattern;
     SetFormats(unit, format);
     if ((format & kScannedFormats) && !TakeStatistics(unit, format)) return false;
     unit.hints.refinedBounds = &area.refinedBounds;

@@ -147,8 +147,7 @@ std::vector<DeblurModeSetting> BuildDeblurModeList(const DW_DeblurModes& wrapper
     } else if (hint >= 1) {
         modes = HintedModes(configured, isStandard, hint);
     } else {
-        const int level = zone.isPartOfPattern ? 0 : wrapper.deblurLevel;
-        modes = isStandard ? StandardModes(level, isPDF417) : ConfiguredModes(configured, isPDF417);
+        modes = isStandard ? StandardModes(wrapper.deblurLevel, isPDF417) : ConfiguredModes(configured, isPDF417);
     }
     if (hint == 0) InsertNetworkMode(modes, configured, zone.deblurredArea || isDoubtful);
     return modes;

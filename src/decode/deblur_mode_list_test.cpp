@@ -16,7 +16,7 @@ struct Zone {
     uint32_t groups = BFG_QR;
     int verdict = -1;  // networkCheckState
     int hint = 0;
-    bool isDeblurred = false, isPartOfPattern = false;
+    bool isDeblurred = false;
 };
 
 Levels ListFor(const Zone& zone, const Levels& configured, int deblurLevel = 9) {
@@ -27,7 +27,6 @@ Levels ListFor(const Zone& zone, const Levels& configured, int deblurLevel = 9) 
     const auto wrapper = MakeOVRefOfObject<DW_DeblurModes>();
     wrapper->localizedBarcode = MakeOVRefOfObject<LocalizedBarcodeObject>(area, BF_ALL, OVRef<OVRegionImageInfo>(), 2);
     wrapper->localizedBarcode->duplicateState = zone.hint;
-    wrapper->localizedBarcode->isPartOfPattern = zone.isPartOfPattern;
     wrapper->deblurLevel = deblurLevel;
 
     LVX_BarcodeReaderTaskSetting task;
@@ -47,13 +46,12 @@ Levels ListFor(const Zone& zone, const Levels& configured, int deblurLevel = 9) 
 TEST(DeblurModeList, FollowsTheZone) {
     const Levels standard, configured = {{DM_DEEP_ANALYSIS, 7}, {DM_SMOOTHING, 5}};
     const Levels withNetwork = {{DM_THRESHOLD_BINARIZATION, 4}, {DM_NEURAL_NETWORK, 4}, {DM_DEEP_ANALYSIS, 6}};
-    Zone pdf417, doubtful, deepHint, bothHints, deblurred, partOfPattern;
+    Zone pdf417, doubtful, deepHint, bothHints, deblurred;
     pdf417.groups = BFG_PDF417;
     doubtful.verdict = 2;
     deepHint.hint = 2;
     bothHints.hint = 3;
     deblurred.isDeblurred = true;
-    partOfPattern.isPartOfPattern = true;
     struct Case {
         const char* name;
         Zone zone;
@@ -80,7 +78,6 @@ TEST(DeblurModeList, FollowsTheZone) {
                {DM_GRAY_EQUALIZATION, 4},
                {DM_MORPHING, 4},
                {DM_DEEP_ANALYSIS, 4}}},
-             {"one of many alike", partOfPattern, standard, {{DM_BASED_ON_LOC_BIN, 4}, {DM_THRESHOLD_BINARIZATION, 4}}},
              {"configured", {}, configured, configured},
              {"configured, PDF417", pdf417, configured, {{DM_SMOOTHING, 5}, {DM_DEEP_ANALYSIS, 4}}},
              {"network without models", {}, withNetwork, {{DM_THRESHOLD_BINARIZATION, 4}, {DM_DEEP_ANALYSIS, 6}}},

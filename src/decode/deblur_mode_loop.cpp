@@ -4,7 +4,6 @@
 #include <cstdint>
 #include <utility>
 
-#include "decode/bar_sharpness.h"
 #include "decode/deblur_image_preparation.h"
 #include "decode/deblur_mode_list.h"
 #include "decode/deblur_result_selection.h"
@@ -31,9 +30,6 @@ namespace orvane::lvx {
 namespace {
 
 constexpr int kSureConfidence = 30;
-
-// Modes that read the picture as it is.
-constexpr int kPlainModes = DM_BASED_ON_LOC_BIN | DM_THRESHOLD_BINARIZATION | DM_DIRECT_BINARIZATION;
 
 // Groups of modes that share what linear deblurring found out.
 constexpr int kModeGroups[] = {DM_DIRECT_BINARIZATION | DM_THRESHOLD_BINARIZATION | DM_MORPHING | DM_DEEP_ANALYSIS,
@@ -78,14 +74,11 @@ private:
     bool TakePicture(int mode, ZonePicture& picture);
     bool TakeUnscaledPicture(ZonePicture& picture) const;
     bool IsToBeSkipped(int mode, const ZonePicture& picture) const;
-    bool ShowsNoBorder(int mode) const;
     void KeepPreparedImage(int mode, const OVRef<OVMatrix>& image);
     void PrepareZone(int index, int mode, LVX_CodeArea& area);
     uint64_t FormatsOfMode(int mode) const;
     void CompleteUnit(MultiThreadUnit& unit, int modeIndex, int queueId, const ZonePicture& picture);
     void ShareBinaryImage(MultiThreadUnit& unit, double scale);
-    void LookAtBars(int mode, const OVRef<OVMatrix>& image, const ZonePicture& picture);
-    bool HasReadSharpBarsInVain() const { return sharpness.IsSharp() && results.empty() && !hasClearEnds; }
     void DecodeUnits(int modeIndex, const DeblurModeSetting& setting, const ZonePicture& picture);
     void UpdateZoneStatistics(const std::vector<MultiThreadUnit>& batch);
     bool IsSureAfterMode() const;
@@ -109,14 +102,12 @@ private:
     double sharedBinaryScale = 1;
     bool isFirstThresholdMode = true;
     bool judgesFormats = false;
-    int borderScore = -1;  // the best of all units
-    BarSharpness sharpness;
-    bool hasClearEnds = false;   // the bars begin and end as those of a code do
-    uint64_t failedFormats = 0;  // linear ones that have read nothing
 
     // Each mode works on a zone of its own and hands these on.
     CodeAreaGroupInfo dataBar;
+    LinearRelay relay;
     std::vector<FormatDecodeStat> linearDecodeRecords;
+    int relayWidth = 0;  // of the image that the relay's place belongs to
 };
 
 DeblurModeLoop::DeblurModeLoop(DW_DeblurModes& wrapper, DP_DeblurModes& processor, const OVRef<OVContourImg>& timeLimit,
@@ -129,8 +120,7 @@ DeblurModeLoop::DeblurModeLoop(DW_DeblurModes& wrapper, DP_DeblurModes& processo
       scaleSetting(*wrapper.parentNode->GetScaleModeSetting()),
       regionScale(MeasureRegionScale(wrapper.locatedTransform.get())),
       wantsGeneralComplement(WantsGeneralComplement(wrapper.taskSetting)),
-      models(CollectSequenceModels(wrapper, formats)),
-      sharpness(zone) {
+      models(CollectSequenceModels(wrapper, formats)) {
     wrapper.grayImageRecords.clear();
     for (int modes : kModeGroups) wrapper.grayImageRecords.emplace_back(modes, CodeAreaGrayImgHistInfo());
 }
@@ -141,7 +131,7 @@ bool DeblurModeLoop::Run() {
         const int mode = modes[i].GetMode();
         if (mode == DM_SKIP) continue;
         if (mode == DM_NEURAL_NETWORK) {
-            if (RunNetworkDeblurMode(wrapper, processor, timeLimit, zoneFormats, models)) return false;
+            if (RunNetworkDeblurMode(wrapper, processor, timeLimit, relay, zoneFormats, models)) return false;
             continue;
         }
         const Answer answer = RunMode(static_cast<int>(i), modes[i]);
@@ -209,15 +199,7 @@ bool DeblurModeLoop::IsToBeSkipped(int mode, const ZonePicture& picture) const {
         (wrapper.formats & BF_PHARMACODE_ONE_TRACK)) {
         return true;
     }
-    if (formats.IsFormat(BFG_DATAMATRIX) && ShowsNoBorder(mode)) return true;
-    if (HasBars(*picture.codeArea) && !(mode & kPlainModes) && HasReadSharpBarsInVain()) return true;
     return mode == DM_GRAY_EQUALIZATION && picture.image && IsCodeAreaImageBinary(picture.image, picture.codeArea);
-}
-
-// No grid had the border of a DataMatrix symbol. Rows of dots have three quarters of one.
-bool DeblurModeLoop::ShowsNoBorder(int mode) const {
-    const int leastScore = mode == DM_THRESHOLD_BINARIZATION ? 76 : 80;
-    return borderScore >= 0 && borderScore < leastScore;
 }
 
 void DeblurModeLoop::KeepPreparedImage(int mode, const OVRef<OVMatrix>& image) {
@@ -254,31 +236,18 @@ DeblurModeLoop::Answer DeblurModeLoop::RunMode(int index, const DeblurModeSettin
     units.clear();
     const bool isBuilt = BuildModeDecodeUnits(prepared, state, units);
     RaiseModelConfidences(models, picture.codeArea->linearDecodeRecords);
-    LookAtBars(mode, image, picture);
     if (!isBuilt) return Answer::kGoOn;
 
     LVX_CodeArea& area = *picture.codeArea;
     if (std::exchange(judgesFormats, false)) linearDecodeRecords = area.linearDecodeRecords;
     DecodeUnits(index, setting, picture);
-    state.showsLinearCode = state.showsLinearCode || !results.empty();
     dataBar = area.dataBar;
+    relay = area.linearRelay;
+    relayWidth = area.imageWidth;
     OVLog::m_instance.WriteTextLog(9, "try DeblurMode cost %d, modeId %d, threadUnits size %d",
                                    static_cast<int>(GetMilliseconds() - start), index, static_cast<int>(units.size()));
     if (mode == DM_THRESHOLD_BINARIZATION) isFirstThresholdMode = false;
     return IsSureAfterMode() ? Answer::kSure : Answer::kGoOn;
-}
-
-void DeblurModeLoop::LookAtBars(int mode, const OVRef<OVMatrix>& image, const ZonePicture& picture) {
-    constexpr int kClearEnds = 70;
-    if (!HasBars(*picture.codeArea)) return;
-    hasClearEnds = hasClearEnds || std::any_of(units.begin(), units.end(), [](const MultiThreadUnit& unit) {
-                       return unit.directionConfidence >= kClearEnds;
-                   });
-    if (mode == DM_BASED_ON_LOC_BIN) return sharpness.AddImage(*image, *picture.codeArea, *picture.transform);
-    if (!(mode & kPlainModes)) return;
-    for (const auto& [key, binary] : state.binaryImages) {  // so far the one whose formats were judged
-        if (binary) sharpness.AddImage(*binary, *picture.codeArea, *picture.transform);
-    }
 }
 
 // What earlier modes have found out about the zone.
@@ -288,6 +257,8 @@ void DeblurModeLoop::PrepareZone(int index, int mode, LVX_CodeArea& area) {
     if (index == 0 || (mode & kModesThatJudge)) judgesFormats = models.hasStatistics = true;
     area.linearDecodeRecords = linearDecodeRecords;
     area.dataBar = dataBar;
+    area.linearRelay = relay;
+    if (area.imageWidth != relayWidth) area.linearRelay.ForgetPlace();
 }
 
 // Formats that a model reads are left to it, except in the modes that read most codes.
@@ -305,13 +276,13 @@ void DeblurModeLoop::CompleteUnit(MultiThreadUnit& unit, int modeIndex, int queu
     unit.dataMatrixDecodeInfos = &zone.dataMatrixDecodeInfos;
     unit.bestConfidence = &zone.bestConfidence;
     unit.decodedFormat = &zone.decodedFormat;
+    unit.linearRelay = picture.codeArea->linearRelay;
     unit.hints.deformationResisted = picture.codeArea->deformationResisted;
     unit.hints.contourImage = timeLimit;
     BinarizeDecodeUnitImage(unit.deblurMode, isFirstThresholdMode, unit, state);
     unit.hints.specification = FindUnitFormatSpecification(unit.unitFormat, *wrapper.formatSpecifications);
     unit.hints.specifications = wrapper.formatSpecifications;
     ShareBinaryImage(unit, picture.scale);
-    unit.hints.skip = HasBars(*unit.codeArea) && HasReadSharpBarsInVain() && (failedFormats & unit.unitFormat);
 }
 
 // The deep analysis reads its grey image beside a binary one that another mode has made.
@@ -352,10 +323,6 @@ void DeblurModeLoop::DecodeUnits(int modeIndex, const DeblurModeSetting& setting
 }
 
 void DeblurModeLoop::UpdateZoneStatistics(const std::vector<MultiThreadUnit>& batch) {
-    for (const MultiThreadUnit& unit : batch) {
-        borderScore = std::max(borderScore, unit.hints.borderScore);
-        if (unit.unitType == DUT_PLAIN && unit.binaryImage && !unit.result) failedFormats |= unit.unitFormat;
-    }
     std::vector<FormatDecodeStat>& records = zone.linearDecodeRecords;
     for (const MultiThreadUnit& unit : batch) {
         auto record = std::find_if(records.begin(), records.end(),

@@ -31,8 +31,6 @@ bool IsSureAddOn(const Result& result) {
     return IsAddOn(result) && result.confidence > kLeastConfidence;
 }
 
-std::string GetMainText(const Result& result) { return result.text.substr(0, result.text.find(kAddOnSeparator)); }
-
 // What the records hold of an EAN/UPC code and its add-on. Null: not found.
 struct Pair {
     DecodeResultImageRecord* code = nullptr;
@@ -43,11 +41,8 @@ struct Pair {
 Pair FindPair(Records& records) {
     Pair pair;
     for (DecodeResultImageRecord& record : records) {
-        Result& result = *record.result;
+        const Result& result = *record.result;
         if (CarriesAddOn(result)) {
-            // A surer reading of the code alone lends its confidence, or another text doesn't count.
-            if (pair.code && GetMainText(result) != pair.code->result->text) continue;
-            if (pair.code) result.confidence = std::max(result.confidence, pair.code->result->confidence);
             pair.whole = &record;
             return pair;
         }
@@ -117,7 +112,8 @@ void HandBackBestResult(DW_DeblurModes& wrapper, DP_DeblurModes& processor, Reco
         RemovePieces(results);
     } else if (pair.code && pair.addOn) {
         reach = JoinAddOn(*pair.code, *pair.addOn);
-        std::swap(results.front(), *pair.code);  // an add-on says nothing without its code
+        // An add-on says nothing without its code.
+        if (reach > 0 || IsAddOn(*results.front().result)) std::swap(results.front(), *pair.code);
     }
 
     LocalizedBarcodeObject& zone = *wrapper.localizedBarcode;

@@ -43,15 +43,6 @@ OVRef<OVMatrix> TakeBinaryImage(const PreparedMode& mode, const BinarizationKey&
     return BinarizeUnitImage(key, mode.setting.GetMode(), mode.image, mode.codeArea, &hints, state);
 }
 
-// From here on it isn't chance that a zone seems to begin and end like a code. Of a code that blur, noise or shadows
-// hide, an end is seen at least; ends of few elements are seen in any bars.
-int GetLeastEvidence(uint64_t format) {
-    constexpr uint64_t kWithShortEnds = kEanUpcFormats | BF_ITF | BF_MSI_CODE;
-    constexpr int kNever = 101;
-    if (format == kAddOnFormats) return kNever;
-    return format & kWithShortEnds ? 40 : 25;
-}
-
 // EAN and UPC codes share their guards and are scored together, but decoded one by one.
 void SplitEanUpc(Records& records) {
     const auto shared = std::find_if(records.begin(), records.end(),
@@ -109,10 +100,6 @@ bool JudgeOnedPossibleFormats(const PreparedMode& mode, UnitBuildingState& state
     if (state.lastJudged.lineCount != 0) earlier.clear();
     Records records;
     if (!ScanFormats(mode, binary, formats, records)) return false;
-    state.showsLinearCode =
-        state.showsLinearCode || std::any_of(records.begin(), records.end(), [](const FormatDecodeStat& record) {
-            return BetterConfidence(record) >= GetLeastEvidence(record.format);
-        });
     SplitEanUpc(records);
     BlendWithEarlierRecords(earlier, records);
     std::stable_sort(records.begin(), records.end(), CompareLinearRecords);

@@ -24,7 +24,7 @@ void MicroQRCodeReader::decode(OVRef<matrixcore::Result>& out, OVRef<OVMatrix> b
     }
     const OVRef<LVXSamplerResult> fitted =
         SampleMicroQRByCorners(binaryImage, grayImage, moduleSamples, *codeArea, hints);
-    if (hints->skip || (fitted && DecodeCandidate(out, *fitted)) || !hints->readsGreyAlone) return;
+    if (hints->skip || (fitted && DecodeCandidate(out, *fitted))) return;
     const OVRef<LVXSamplerResult> small = SampleSmallMicroQR(grayImage, *codeArea, hints);
     if (small) DecodeCandidate(out, *small);
 }
@@ -40,7 +40,8 @@ bool MicroQRCodeReader::DecodeCandidate(OVRef<matrixcore::Result>& out, const LV
     out = matrixcore::MakeMatrixResult(*decoded, corners, BF_MICRO_QR, MathUtils::round(candidate.GetModuleSize()),
                                        candidate.GetWidth(), candidate.GetHeight(), codeArea->GetAngle());
     out->setConfidence(matrixcore::CombineLevelAndCodewordScore(
-        matrixcore::qrcode::ScoreOfMicroQRLevel(decoded->getECLevel()), matrixcore::ScoreDecodedCodewords(*decoded, candidate.GetConfidence())));
+        matrixcore::qrcode::ScoreOfMicroQRLevel(decoded->getECLevel()),
+        matrixcore::ScoreDecodedCodewords(*decoded, candidate.GetConfidence())));
     out->setModuleMatrix(candidate.GetBitMatrix());
     return true;
 }

@@ -22,6 +22,6 @@ void RaiseModelConfidences(SequenceModels& models, const std::vector<FormatDecod
 
 // Reads a linear zone with the models. True when a result was handed back, which ends the loop.
 bool RunNetworkDeblurMode(DW_DeblurModes& wrapper, DP_DeblurModes& processor, const OVRef<OVContourImg>& contourImage,
-                          uint64_t formats, SequenceModels& models);
+                          const LinearRelay& relay, uint64_t formats, SequenceModels& models);
 
 }  // namespace orvane::lvx

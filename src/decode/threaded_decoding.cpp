@@ -74,6 +74,7 @@ public:
 private:
     bool IsToBeDecoded(const MultiThreadUnit& unit) const;
     bool KeepDecodeInfo(MultiThreadUnit& unit, Result& result);
+    void UpdateRelay(const MultiThreadUnit& unit, const Merit& merit);
     void SkipOtherUnits(const MultiThreadUnit& unit, uint64_t format);
     void ForceUnitOfFormat(int after, uint64_t format);
     void RaiseBestConfidence(const MultiThreadUnit& unit, int index, const Merit& merit);
@@ -109,6 +110,20 @@ bool BatchRun::KeepDecodeInfo(MultiThreadUnit& unit, Result& result) {
     unit.result.Reset();
     unit.success = false;
     return result.pdf417DecodeInfo.get() != nullptr;
+}
+
+// The first place where an add-on was read serves the units that follow; a code without one leaves them all to do.
+void BatchRun::UpdateRelay(const MultiThreadUnit& unit, const Merit& merit) {
+    const auto guard = LockZone(lock);
+    LinearRelay& relay = unit.codeArea->linearRelay;
+    if (merit.confidence > merit.stopConfidence && (unit.hints.formats & kEanUpcFormats)) relay.skipDecoding = true;
+    if (unit.linearRelay.firstX >= 0 && relay.firstX == -1) {
+        const bool skipDecoding = relay.skipDecoding;
+        relay = unit.linearRelay;
+        relay.skipDecoding = skipDecoding;
+    } else {
+        relay.skipDecoding = false;
+    }
 }
 
 // Industrial 2 of 5 is easily read into a Code 39.
@@ -154,6 +169,7 @@ void BatchRun::Merge(int index) {
     const OVRef<Result> result = unit.result;
     if (!result || !KeepDecodeInfo(unit, *result) || result->isDecodeInfoOnly()) return;
     const Merit merit = Judge(unit, *result);
+    UpdateRelay(unit, merit);
     if (!DecidesForAll(unit, *result, merit)) return;
     if (merit.confidence > merit.stopConfidence) SkipOtherUnits(unit, merit.format);
     RaiseBestConfidence(unit, index, merit);

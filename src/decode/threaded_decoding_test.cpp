@@ -111,6 +111,27 @@ TEST_F(ThreadedDecoding, IndustrialCodesLeaveCode39ItsChance) {
     EXPECT_FALSE(units[2].hints.skip);
 }
 
+// What a unit has found out about the add-on of a code that was read for sure.
+TEST_F(ThreadedDecoding, TheFirstPlaceOfAnAddOnIsHandedOn) {
+    struct Case {
+        const char* name;
+        int confidence, firstX;
+        bool skipDecoding;
+        int keptX;
+    };
+    for (const Case& c : std::vector<Case>{{"sure code with add-on", 90, 70, true, 70},
+                                           {"doubtful code with add-on", 30, 70, false, 70},
+                                           {"code without add-on", 90, -1, false, -1}}) {
+        units.clear();
+        area.linearRelay = LinearRelay();
+        AddUnit(BF_EAN_13, {BF_EAN_13, c.confidence});
+        units[0].linearRelay.firstX = c.firstX;
+        Decode();
+        EXPECT_EQ(area.linearRelay.skipDecoding, c.skipDecoding) << c.name;
+        EXPECT_EQ(area.linearRelay.firstX, c.keptX) << c.name;
+    }
+}
+
 TEST_F(ThreadedDecoding, SomeResultsDecideNothing) {
     AddUnit(BF_PHARMACODE, {BF_PHARMACODE_TWO_TRACK, 95});
     AddUnit(kAddOnFormats, {BF_TWO_DIGIT_ADD_ON, 84, "12"});

@@ -73,25 +73,17 @@ int LimitKeys(const PreparedMode& mode, int keys) {
     return mode.codeArea.linearClassificationState == kNotClassified ? std::min(keys, 2) : keys;
 }
 
-// True once the binary images of two modes have shown no more than chance of any linear format.
-bool ShowsNoLinearCode(const PreparedMode& mode, const UnitBuildingState& state) {
-    constexpr int kTellingModes = 2;
-    return mode.codeArea.formats.IsFormat(BFG_LINEAR) && state.judgedModes >= kTellingModes && !state.showsLinearCode;
-}
-
 // False when no unit of the mode is worth while.
 bool UpdateLinearFormats(const PreparedMode& mode, UnitBuildingState& state, uint64_t formats) {
     std::vector<FormatDecodeStat>& records = mode.codeArea.linearDecodeRecords;
     if (!mode.judgesFormats) {
-        const uint64_t known = formats | kAddOnFormats;
-        std::erase_if(records, [known](const FormatDecodeStat& record) { return !(record.format & known); });
-        return !ShowsNoLinearCode(mode, state);
+        std::erase_if(records, [formats](const FormatDecodeStat& record) { return !(record.format & formats); });
+        return true;
     }
     const bool isPossible = JudgeOnedPossibleFormats(mode, state, formats);
     OVLog::m_instance.WriteTextLog(9, "JudgeOnedPossibleFormats result %d, possible count %d", isPossible,
                                    static_cast<int>(records.size()));
-    if (!isPossible || ShowsNoLinearCode(mode, state)) return false;
-    ++state.judgedModes;
+    if (!isPossible) return false;
     return mode.setting.GetMode() == DM_THRESHOLD_BINARIZATION || !HasBars(mode.codeArea) ||
            !RulesOutEveryFormat(records);
 }
@@ -174,7 +166,7 @@ bool BuildModeDecodeUnits(const PreparedMode& mode, UnitBuildingState& state, st
     int keys = ChooseKeys(mode, state);
     if (!UpdateLinearFormats(mode, state, formats)) return false;
     CutFormatsOfFastScan(mode.codeArea);
-    keys = ShowsNoLinearCode(mode, state) ? 1 : LimitKeys(mode, keys);
+    keys = LimitKeys(mode, keys);
     OVLog::m_instance.WriteTextLog(9, "DeblurMode_BinCount %s, %d", ShortNameOf(mode.setting.GetMode()), keys);
 
     for (int i = 0; i < keys; ++i) AddBinDecodeUnits(mode, state, formats, i, units);

@@ -103,20 +103,19 @@ TEST(UnitBuilding, RelatedFormatsShareAUnit) {
 }
 
 TEST(UnitBuilding, EvidenceDecidesAgainstTheBestFormat) {
-    constexpr uint64_t kWanted = BF_CODE_128 | BF_CODE_93 | BF_UPC_E;
-    const auto has = [](uint64_t format, int confidence, uint64_t wanted) {
-        Zone zone(BFG_LINEAR, {{BF_CODE_128, 10, 0}, {format, confidence, confidence}});
-        zone.specification.enableAddOnCode = 1;
+    constexpr uint64_t kWanted = BF_CODE_128 | BF_CODE_93;
+    const auto hasCode93 = [](int confidence, int addOns, uint64_t wanted) {
+        Zone zone(BFG_LINEAR, {{BF_CODE_128, 10, 0}, {BF_CODE_93, confidence, confidence}});
+        zone.specification.enableAddOnCode = addOns;
         const Formats units = zone.FormatsOfOneBin(wanted);
-        return std::find(units.begin(), units.end(), Formats::value_type(format, format)) != units.end();
+        return std::find(units.begin(), units.end(), Formats::value_type(BF_CODE_93, BF_CODE_93)) != units.end();
     };
-    for (uint64_t format : {BF_CODE_93, BF_UPC_E}) {
-        EXPECT_TRUE(has(format, 3, kWanted)) << format;
-        EXPECT_FALSE(has(format, 2, kWanted)) << format;
-    }
-    EXPECT_TRUE(has(BF_CODE_93, 2, BF_CODE_93)) << "nothing else is looked for";
-    EXPECT_FALSE(has(BF_CODE_93, -1, BF_CODE_93));
-    EXPECT_FALSE(has(BF_CODE_93, 0, BF_CODE_93));
+    EXPECT_TRUE(hasCode93(3, 0, kWanted));
+    EXPECT_FALSE(hasCode93(2, 0, kWanted));
+    EXPECT_TRUE(hasCode93(2, 1, kWanted)) << "add-ons are wanted";
+    EXPECT_TRUE(hasCode93(2, 0, BF_CODE_93)) << "nothing else is looked for";
+    EXPECT_FALSE(hasCode93(-1, 0, BF_CODE_93));
+    EXPECT_FALSE(hasCode93(0, 0, BF_CODE_93));
 }
 
 TEST(UnitBuilding, ScanDirectionsFollowTheConfidences) {
@@ -157,27 +156,6 @@ TEST(UnitBuilding, KeysOfAMode) {
         const auto units = zone.Build(c.mode, BF_CODE_128, c.level, c.isFirstThresholdMode);
         EXPECT_EQ(units.size(), c.units) << c.name;
         for (size_t i = 0; i < units.size() && units.size() > 1; ++i) EXPECT_EQ(units[i].binIndex, int(i)) << c.name;
-    }
-}
-
-TEST(UnitBuilding, ModesAfterTheSecondWantEvidence) {
-    struct Case {
-        const char* name;
-        uint32_t groups;
-        int judgedModes;
-        bool showsLinearCode;
-        size_t units;
-    };
-    for (const Case& c : std::vector<Case>{
-             {"chance", BFG_LINEAR, 2, false, 0},
-             {"an end was seen", BFG_LINEAR, 2, true, 2},
-             {"other modes may see more", BFG_LINEAR, 1, false, 2},
-             {"may be a stacked code", BFG_LINEAR | BFG_DATABAR, 2, false, 2},
-         }) {
-        Zone zone(c.groups, {{BF_CODE_128, 30, 0}});
-        zone.state.judgedModes = c.judgedModes;
-        zone.state.showsLinearCode = c.showsLinearCode;
-        EXPECT_EQ(zone.Build(DM_SMOOTHING, BF_CODE_128).size(), c.units) << c.name;
     }
 }
 

@@ -75,7 +75,7 @@ ResultRef UnitRun::DecodeBars() {
     ResultRef result;
     CodeAreaGroupInfo& progress = area.dataBar;
     CreateOnedDecoderAndDecode(result, unit.hints.specifications, &area, unit.binaryImage.get(), unit.noStartStop,
-                               progress, unit.directionConfidence, progress.bestScore,
+                               progress, unit.linearRelay, unit.directionConfidence, progress.bestScore,
                                static_cast<unsigned>(unit.statisticsIndex), unit.scanDirections, &unit.hints);
     const auto guard = LockZone(lock);
     if (progress.bestScore > unit.codeArea->dataBar.bestScore) unit.codeArea->dataBar = progress;

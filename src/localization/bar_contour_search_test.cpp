@@ -6,7 +6,6 @@
 #include <string>
 #include <utility>
 
-#include "platform/imaging/ov_image_process.h"
 #include "settings/barcode_format.h"
 #include "testing/binary_picture.h"
 #include "testing/qr_zone.h"
@@ -112,22 +111,6 @@ TEST(BarContourSearch, FewFrayedBarsAreNoCodeThatNobodyWants) {
     EXPECT_EQ(LocateFrayedBars(kBars, BF_CODE_128).size(), 1u);
     for (const auto& zone : LocateFrayedBars(kBars, BF_PDF417)) {
         EXPECT_FALSE(zone->formats.HasAnyFormat(BFG_LINEAR | BFG_DATABAR));
-    }
-}
-
-// Noise lengthens the contours of large bars as the steps of MicroPDF417 do.
-TEST(BarContourSearch, TakesNoisyPDF417ForWhatItIs) {
-    std::mt19937 random(TestSeed(5));
-    for (const double degrees : {45, 135}) {
-        const Look look{
-            .modulePixels = 12, .degrees = degrees, .blurModules = 0.3, .lightFallOff = 0.4, .noiseSigma = 6};
-        const SymbolPicture picture = MakePicture(DrawSymbol({"55", "Text for PDF417", {}}), look, random);
-        const auto binary = MakeOVRefOfObject<OVMatrix>();
-        ASSERT_TRUE(OV_ImageProcess::BinImgWithFillInnerSpace(*ToOVMatrix(picture.image), *binary, 0, 0, 10, true));
-        const Zones zones = Locate(binary, kFormats | BF_MICRO_PDF417);
-        const LVX_CodeArea* zone = FindZone(zones, picture.corners, picture.modulePixels);
-        ASSERT_TRUE(zone) << degrees;
-        EXPECT_TRUE(zone->formats.HasAnyFormat(BFG_PDF417)) << degrees;
     }
 }
 

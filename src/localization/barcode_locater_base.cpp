@@ -32,7 +32,7 @@ bool DP_BarcodeLocaterBase::DetectCodeBound(OVRef<LVXCodeAreaUnit> unit, uint32_
 
 void CheckQrOrMicroQr(LVX_CodeArea& area, int scoreThreshold) {
     constexpr uint32_t kAnyQr = BFG_QR | BFG_MICRO_QR;
-    constexpr float kMostUnequalEdges = 1.5f, kLargestMicroQr = 2.65f;  // sides of the finder pattern
+    constexpr float kMostUnequalEdges = 1.5f;
     if (!area.formats.HasAnyFormat(kAnyQr)) return;
     for (int i = 0; i < 4; ++i) {
         const auto [shorter, longer] =
@@ -40,18 +40,18 @@ void CheckQrOrMicroQr(LVX_CodeArea& area, int scoreThreshold) {
         if (shorter == 0 || longer > kMostUnequalEdges * shorter) return area.formats.RemoveFormats(kAnyQr);
     }
 
-    float largestShare = 0;
     const FinderPatternRecord* best = nullptr;
     bool hasPattern = false;
     for (const FinderPatternRecord& pattern : area.finderPatterns) {
         if (pattern.score < 0) continue;
-        largestShare = std::max(largestShare, MeasureFinderShare(area, pattern));
         hasPattern = hasPattern || pattern.score > scoreThreshold;
         if (pattern.score > (best ? best->score : 0)) best = &pattern;
     }
     if (!hasPattern) return area.formats.RemoveFormats(kAnyQr);
 
-    if (largestShare * kLargestMicroQr <= 1) return area.formats.RemoveFormats(BFG_MICRO_QR);
+    if (IsTooLargeForMicroQR(area, MeasureLargestFinderPattern(area, 0))) {
+        return area.formats.RemoveFormats(BFG_MICRO_QR);
+    }
     area.formats.RemoveFormats(BFG_QR);
     if (!area.formats.HasAnyFormat(BFG_MICRO_QR) || !best) return;
 

@@ -265,13 +265,13 @@ bool IsDoubtfulDataMatrix(const LVX_CodeArea& area) {
     return !(timingEdges >= 2 && !hasSmallModules && isLarge);
 }
 
-void CheckByNetwork(const LVX_CodeAreaDecoder& decoder, const OVRef<OVMatrix>& grayImage, CodeAreaUnits& accepted,
+void CheckByNetwork(const LVX_CodeAreaDecoder& decoder, const BoundarySearchImages& images, CodeAreaUnits& accepted,
                     CodeAreaUnits& lowConfidence) {
-    const auto hasModelFor = [&models = decoder.dnnModel->localizationModels](uint64_t formats) {
+    const auto hasModelFor = [&models = images.models](uint64_t formats) {
         return std::any_of(models.begin(), models.end(),
                            [formats](const auto& model) { return (model->GetModelBarcodeFormats() & formats) != 0; });
     };
-    NetworkCheck check(decoder, grayImage);
+    NetworkCheck check(decoder, images.grayImage);
     if (hasModelFor(BF_DATAMATRIX) &&
         !(check.Filter(accepted, IsDoubtfulDataMatrix) && check.Filter(lowConfidence, IsDoubtfulDataMatrix))) {
         return;
@@ -355,7 +355,7 @@ void FindBoundaryBySuspectedArea(DP_BarcodeLocaterBase& locater, std::vector<OVR
     accepted.insert(accepted.end(), units.begin(), units.end());
     const LVX_CodeAreaDecoder* decoder = locater.decoderRecord.get();
     if (decoder && decoder->dnnModel && !isStopped) {
-        CheckByNetwork(*decoder, images.grayImage, accepted, lowConfidence);
+        CheckByNetwork(*decoder, images, accepted, lowConfidence);
     }
 }
 

@@ -8,6 +8,7 @@
 #include "platform/base/ovquad.h"
 #include "platform/base/ovref.h"
 #include "platform/imaging/ov_matrix.h"
+#include "settings/model_wrappers.h"
 
 namespace orvane::lvx {
 
@@ -22,7 +23,8 @@ struct BoundedArea {
 struct BoundarySearchImages {
     OVRef<OVMatrix> boundImage;  // binary, its ink bounds the codes
     OVRef<OVMatrix> grayImage;
-    const OVMatrix* sectionTransform = nullptr;  // region to the zones' image; null = the same
+    const OVMatrix* sectionTransform = nullptr;               // region to the zones' image; null = the same
+    std::vector<OVRef<LVX_LocalizationModelWrapper>> models;  // of the localization mode, judge doubtful zones
 };
 
 // Fits suspected zones to the codes they lie on. Zones in the list that are accepted stay there, one unit each in

@@ -40,6 +40,7 @@ public:
           mSectionTransform(zones.GetTransformMatFromSection()) {
         if (zones.decoderRecord) mImages.boundImage = zones.decoderRecord->textureRemovedBinaryImage;
         if (zones.grayEnhanceStep) mImages.grayImage = zones.grayEnhanceStep->GetEntityData(false);
+        mImages.models = GetLocalizationModels(zones);
         mImages.sectionTransform = mSectionTransform.get();
     }
 
@@ -135,30 +136,14 @@ private:
         area.formats = BarcodeFormatContainer(BFG_DATAMATRIX);
         area.moduleSize = 0;
         area.angle = 0;
-        area.SetVertices(block.vertices);
+        const OVQuadPoints& v = block.vertices;  // between the solid sides, at 0, 3 and 2
+        area.SetVertices({v[0], {v[0].x + v[2].x - v[3].x, v[0].y + v[2].y - v[3].y}, v[2], v[3]});
         OVRect_<int> box;
         GetBoundingRectOfPoints(box, block.vertices.data(), 4);
         const OVRect_<int> surroundings(std::max(box.x - kMargin, 0), std::max(box.y - kMargin, 0),
                                         box.width + 2 * kMargin, box.height + 2 * kMargin);
         constexpr int kSureScore = 67;  // takes both timing sides; turned symbols leave odd rows
         return block.score >= kSureScore || JudgeCodeRangeOfBlock(*mBinary, surroundings, true).isCode;
-    }
-
-    // Round its bull's-eye the symbol tells its size: a surer outline than a search for the border of its ink.
-    void MeasureAztecOutline(LVX_CodeArea& area) const {
-        const ModuleFunctionTable& table = LVXModuleLoader::Instance().Table();
-        if (!table.CreateAztecSampler || !table.RunAztecSamplerEntry) return;
-        OVRef<AztecSampler> sampler;
-        OVRef<AztecSamplerResult> symbol;
-        table.CreateAztecSampler(sampler, mBinary, {}, nullptr);
-        table.RunAztecSamplerEntry(sampler, symbol, &area);
-        if (!symbol) return;
-        OVQuadPoints outline;
-        for (int i = 0; i < 4; ++i) {
-            const matrixcore::ResultPoint& corner = *symbol->GetCornerPoints()[i];
-            outline[i].Set(MathUtils::round(corner.getX()), MathUtils::round(corner.getY()));
-        }
-        area.SetVerticesToClockWise(outline);
     }
 
     // From the ring of five modules to the edge of the bull's-eye.
@@ -183,7 +168,6 @@ private:
         area.aztec.centreX = static_cast<float>(block.centre.x);
         area.aztec.centreY = static_cast<float>(block.centre.y);
         area.aztec.compact = isCompact;
-        MeasureAztecOutline(area);
         return true;
     }
 

@@ -27,6 +27,12 @@ constexpr int kTolerance = 5;  // pixels between the corners of repeated zones
 constexpr int kLeastConfidence = 15;
 constexpr uint32_t kLinearAndDataBar = BFG_LINEAR | BFG_DATABAR;
 
+OVRef<OVRegionImageInfo> GetRegionImage(const LVX_CodeAreaDecoder& decoder) {
+    return decoder.regionObject ? decoder.regionObject->GetRegionImageInfo() : nullptr;
+}
+
+}  // namespace
+
 int GetTrustedConfidence(const LVX_CodeAreaDecoder& decoder, uint64_t format) {
     return std::max(kLeastConfidence, decoder.taskSetting->FindFormatSpecification(format)->GetMinResultConfidence());
 }
@@ -35,15 +41,6 @@ const DecodeBarcodeObject* GetLinkedBarcode(const LocalizedBarcodeObject& object
     return dynamic_cast<const DecodeBarcodeObject*>(object.GetLinkedObject().get());
 }
 
-bool Touches(const OV_Quad& quad, const OVPoint_<int>& point) {
-    return quad.CalcPointPositionRelation(point, 1) != QPR_OUTSIDE;
-}
-
-OVRef<OVRegionImageInfo> GetRegionImage(const LVX_CodeAreaDecoder& decoder) {
-    return decoder.regionObject ? decoder.regionObject->GetRegionImageInfo() : nullptr;
-}
-
-// Those of other parts of the page have coordinates of their own.
 std::vector<OVRef<LocalizedBarcodeObject>> GetLocatedBarcodes(const LVX_CodeAreaDecoder& decoder, const char* roi,
                                                               const char* task, const char* unit) {
     std::vector<OVRef<LocalizedBarcodeObject>> located;
@@ -57,6 +54,12 @@ std::vector<OVRef<LocalizedBarcodeObject>> GetLocatedBarcodes(const LVX_CodeArea
         if (object && HasCoordinatesOf(regionImage.get(), *object)) located.push_back(object);
     }
     return located;
+}
+
+namespace {
+
+bool Touches(const OV_Quad& quad, const OVPoint_<int>& point) {
+    return quad.CalcPointPositionRelation(point, 1) != QPR_OUTSIDE;
 }
 
 // Whether the edges of a linear zone lie on those of another one, whichever way it runs.
@@ -150,27 +153,6 @@ private:
     int mSameZones = 0;
     ZoneScreening mResult;
 };
-
-bool HasSizeOf(const LVX_CodeArea& a, const LVX_CodeArea& b) {
-    constexpr float kTolerance = 0.1f;
-    const auto isAlike = [&](int edge) {
-        const float length = a.GetEdges()[edge].GetRealLength();
-        return std::abs(length - b.GetEdges()[edge].GetRealLength()) <= kTolerance * length;
-    };
-    return isAlike(0) && isAlike(1);
-}
-
-// Many zones of one size, none of which was read, are rows of a table, tiles or keys.
-bool IsPartOfPattern(const LVX_CodeAreaDecoder& decoder, const LocalizedBarcodeObject& object) {
-    constexpr int kMostAlike = 10;
-    int alike = 0;
-    for (const OVRef<LocalizedBarcodeObject>& other : GetLocatedBarcodes(decoder, nullptr, nullptr, nullptr)) {
-        if (!other->formats.HasAnyFormat(object.formats.groups) || !HasSizeOf(object, *other)) continue;
-        if (GetLinkedBarcode(*other)) return false;
-        ++alike;
-    }
-    return alike > kMostAlike;
-}
 
 // Of zones that were located again and again, and never read, the best one is read once from a picture that a network
 // has made sharper.
@@ -328,7 +310,6 @@ void DecodeLocatedBarcode(LVX_CodeAreaDecoder& decoder, OVRef<LocalizedBarcodeOb
                           OVRef<SectionResultUnitBase>* unit) {
     if (!decoder.nextSectionProcessor || !object->IsConvex()) return;
     bool isHandled = object->handled;
-    object->isPartOfPattern = IsPartOfPattern(decoder, *object);
     for (const FormatGroupTry& attempt : ListFormatGroupTries(decoder, *object)) {
         const OVRef<LocalizedBarcodeObject> zone = Decode(decoder, CopyForTry(*object, attempt), unit, isHandled);
         if (object->localizationMode == LM_ONED_FAST_SCAN && zone->linearClassificationState == 2) {

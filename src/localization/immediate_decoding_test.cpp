@@ -58,7 +58,7 @@ protected:
         record->sectionOutput = &output;
         record->sectionType = OST_LOCALIZATION;
         record->taskSetting = &task;
-        cache = SourceImagePhaseCache::CreateInPool(record->sourceImageObject->GetHashID(), pool);
+        cache = record->phaseCache = SourceImagePhaseCache::CreateInPool(record->sourceImageObject->GetHashID(), pool);
     }
     OVRef<LocalizedBarcodeObject> Zone(uint32_t groups, int x = 100, int y = 100) const {
         LVX_CodeArea area(600, 600);
@@ -191,30 +191,10 @@ TEST_F(ImmediateDecoding, RepeatedZonesAreReadOnce) {
              Case{"read", {linked(Zone(BFG_AZTEC, 120, 120), BF_AZTEC, 80)}, {}},
              Case{"read badly", {linked(Zone(BFG_AZTEC, 120, 120), BF_AZTEC, 20)}, {BFG_QR}},
          }) {
-        cache = SourceImagePhaseCache::CreateInPool(record->sourceImageObject->GetHashID(), pool);
+        cache = record->phaseCache = SourceImagePhaseCache::CreateInPool(record->sourceImageObject->GetHashID(), pool);
         for (const auto& zone : c.earlier) Publish(zone);
         EXPECT_EQ(Attempts(Zone(BFG_QR)), c.attempts) << c.name;
     }
-}
-
-// Tiles and keys are recognized by their number, unless one of them was a code.
-TEST_F(ImmediateDecoding, ManyAlikeThatHoldNoCodeAreAPattern) {
-    constexpr int kTiles = 12, kStep = 40;
-    const auto isPattern = [this](int tiles, uint32_t groups, int readTile) {
-        cache = SourceImagePhaseCache::CreateInPool(record->sourceImageObject->GetHashID(), pool);
-        for (int i = 0; i < tiles; ++i) {
-            const auto tile = Zone(groups, kStep * i, 400);
-            if (i == readTile) tile->SetLinkedObject(Barcode(*tile, BF_QR_CODE, 80));
-            Publish(tile);
-        }
-        const auto zone = Zone(BFG_QR);
-        EXPECT_EQ(Attempts(zone), Groups{BFG_QR});
-        return zone->isPartOfPattern;
-    };
-    EXPECT_TRUE(isPattern(kTiles, BFG_QR, -1));
-    EXPECT_FALSE(isPattern(kTiles / 2, BFG_QR, -1));
-    EXPECT_FALSE(isPattern(kTiles, BFG_AZTEC, -1));
-    EXPECT_FALSE(isPattern(kTiles, BFG_QR, 3));
 }
 
 TEST_F(ImmediateDecoding, FormatsReadOftenEnoughAreLeftOut) {

@@ -13,6 +13,7 @@
 #include "platform/imaging/ov_transform.h"
 #include "platform/imaging/sections/section_processor.h"
 #include "platform/imaging/tasks/task_output.h"
+#include "settings/localization_mode_setting.h"
 #include "settings/model_wrappers.h"
 
 namespace orvane::lvx {
@@ -56,11 +57,11 @@ uint64_t GetRemainingFormats(const DP_BarcodeLocaterBase& locater) {
     return GetRemainingFormats(*locater.taskSetting, *locater.decoderRecord->sectionOutput);
 }
 
-OVRef<SourceImagePhaseCache> GetPhaseCache(const LVX_CodeAreaDecoder& decoder) {
-    const OVParameterTree* tree = decoder.nextSectionProcessor ? decoder.nextSectionProcessor->GetTree() : nullptr;
-    if (!tree || !tree->GetDataManagerPool() || !decoder.sourceImageObject) return {};
-    return SourceImagePhaseCache::GetFromCachePool(decoder.sourceImageObject->GetHashID(), *tree->GetDataManagerPool());
+std::vector<OVRef<LVX_LocalizationModelWrapper>> GetLocalizationModels(const DP_CandidateBarcodeZones& zones) {
+    return LocalizationModeSetting(*zones.modeSetting).CreateLocalizationModelWrapper();
 }
+
+OVRef<SourceImagePhaseCache> GetPhaseCache(const LVX_CodeAreaDecoder& decoder) { return decoder.phaseCache; }
 
 PublicationNames GetPublicationNames(const LVX_CodeAreaDecoder& decoder) {
     PublicationNames names;

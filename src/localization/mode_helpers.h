@@ -28,7 +28,9 @@ void EnsureZoneTransform(DP_CandidateBarcodeZones& zones);
 uint64_t GetRemainingFormats(const LVX_BarcodeReaderTaskSetting& task, const SectionOutputStruct& output);
 uint64_t GetRemainingFormats(const DP_BarcodeLocaterBase& locater);
 
-// Empty without a next section: its tree holds the cache.
+// Those that the mode's own setting names.
+std::vector<OVRef<LVX_LocalizationModelWrapper>> GetLocalizationModels(const DP_CandidateBarcodeZones& zones);
+
 OVRef<SourceImagePhaseCache> GetPhaseCache(const LVX_CodeAreaDecoder& decoder);
 
 // Under which a task's findings are shown to the others.

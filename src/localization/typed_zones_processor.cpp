@@ -80,7 +80,7 @@ void DP_TypedBarcodeZones::CalcEntityData() {
     const OVRef<OVMatrix> sectionTransform = parent->GetTransformMatFromSection();
     const BoundarySearchImages images{decoderRecord ? decoderRecord->textureRemovedBinaryImage : nullptr,
                                       transformedGrayStep ? transformedGrayStep->GetEntityData(false) : nullptr,
-                                      sectionTransform.get()};
+                                      sectionTransform.get(), GetLocalizationModels(*parent)};
     CodeAreaUnits accepted, lowConfidence;
     FindBoundaryBySuspectedArea(*this, *zones, images, accepted, lowConfidence);
     parent->RemoveAllItems();

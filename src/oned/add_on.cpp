@@ -169,6 +169,10 @@ void Merge(matrixcore::Result& result, const OVRef<matrixcore::Result>& addOn) {
 }  // namespace
 
 bool LVXOnedDecoderBase::FindAddOnRange(OVRef<OVArray<int>>& range, bool& reversed, bool twoDigits) {
+    if (mRelay.firstX >= 0 && mRelay.lastX < mBinaryImage->GetCols()) {
+        range = MakeRange(mRelay.firstX, mRelay.lastX);
+        return true;
+    }
     if (mScanRows.empty()) return false;
     AddOnGap gap(*this, twoDigits);
     const int gapX = gap.Find();
@@ -194,6 +198,9 @@ void LVXOnedDecoderBase::DecodeAndMergeAddOn(OVRef<matrixcore::Result>& mainResu
     mFragmentDecoder->FillFragmentParams(mFragmentParams[0], 0, 0);
     const OVRef<matrixcore::Result> addOn = DecodePass(reversed, false);
     if (!addOn) return;
+    mRelay.firstX = symbolFirst;
+    mRelay.lastX = symbolLast;
+    mRelay.direction = reversed;
     if (mainResult) {
         Merge(*mainResult, addOn);
         return;

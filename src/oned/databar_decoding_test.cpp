@@ -44,7 +44,8 @@ OVRef<matrixcore::Result> DecodeZone(testing::LinearZone& zone, uint64_t formats
     hints.specification = &specification;
     CodeAreaGroupInfo progress;
     OVRef<matrixcore::Result> result;
-    CreateOnedDecoderAndDecode(result, &specifications, &zone.area, zone.binary.get(), false, progress, 0, 0, 0,
+    LinearRelay relay;
+    CreateOnedDecoderAndDecode(result, &specifications, &zone.area, zone.binary.get(), false, progress, relay, 0, 0, 0,
                                kBothWays, &hints);
     return result;
 }

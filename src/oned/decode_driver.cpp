@@ -25,7 +25,7 @@ public:
     explicit DecodePasses(LVXOnedDecoderBase& decoder)
         : mDecoder(decoder), mFormat(decoder.mBarcodeFormat), mMayLackEnds(decoder.mNoStartStop) {}
 
-    OVRef<matrixcore::Result> Run(const unsigned directions[2]) {
+    OVRef<matrixcore::Result> Run(const unsigned directions[2], bool& isReversed) {
         const int rounds = mMayLackEnds ? 2 : 1;
         for (int round = 0; round < rounds; ++round) {
             mDecoder.mNoStartStop = round > 0;
@@ -33,7 +33,7 @@ public:
                 if (directions[i] > 1) continue;
                 if (mDecoder.IsStopRequested()) break;
                 if (i == 1) RelaxThresholds(round);
-                const bool isReversed = directions[i] == 1;
+                isReversed = directions[i] == 1;
                 const OVRef<matrixcore::Result> result = RunPass(isReversed);
                 if (result) return result;
                 if (mFormat & BF_GS1_DATABAR) mDecoder.AssembleSegments(isReversed);
@@ -47,7 +47,7 @@ public:
     OVRef<matrixcore::Result> RunPass(bool isReversed) {
         mDecoder.Reset(false);
         ++mCount;
-        return mDecoder.DecodePass(isReversed, false);
+        return mDecoder.mRelay.skipDecoding ? OVRef<matrixcore::Result>() : mDecoder.DecodePass(isReversed, false);
     }
 
     int GetCount() const { return mCount; }
@@ -80,7 +80,8 @@ OVRef<matrixcore::Result> LVXOnedDecoderBase::Decode(const unsigned directions[2
     const bool hasAddOns = (mBarcodeFormat & kWithAddOnSearch) != 0;
     const bool isTwoDigits = (mBarcodeFormat & BF_TWO_DIGIT_ADD_ON) != 0;
     DecodePasses passes(*this);
-    OVRef<matrixcore::Result> result = passes.Run(directions);
+    bool isReversed = false;
+    OVRef<matrixcore::Result> result = passes.Run(directions, isReversed);
     if (!result && !hasAddOns) {
         OVLog::m_instance.WriteTextLog(9, "LVXOnedDecoderBase::Decode DecodeInnerCount %d, mBarcodeFormat %d",
                                        passes.GetCount(), static_cast<int>(mBarcodeFormat));
@@ -88,7 +89,7 @@ OVRef<matrixcore::Result> LVXOnedDecoderBase::Decode(const unsigned directions[2
     if (!hasAddOns) return result;
 
     const bool isMainRead = static_cast<bool>(result);
-    bool isReversed = false;
+    if (!isMainRead) isReversed = mRelay.firstX != -1 && mRelay.direction != 0;
     if (!FindAddOnRange(mAddOnRange, isReversed, isTwoDigits)) return result;
     if (!isMainRead) result = passes.RunPass(isReversed);  // the add-on may have been taken for a part of the symbol
     DecodeAndMergeAddOn(result, isReversed);

@@ -22,8 +22,8 @@ OVRef<LVXOnedDecoderBase> MakeDecoder(uint64_t formats, LVX_CodeArea* codeArea) 
 void CreateOnedDecoderAndDecode(OVRef<matrixcore::Result>& out,
                                 const std::vector<LVX_BarcodeFormatSpecification*>* specifications,
                                 LVX_CodeArea* codeArea, OVMatrix* binaryImage, bool noStartStop,
-                                CodeAreaGroupInfo& progress, int unitTag, int initialScore, unsigned tryCount,
-                                const unsigned directions[2], DecodeHints* hints) {
+                                CodeAreaGroupInfo& progress, LinearRelay& relay, int unitTag, int initialScore,
+                                unsigned tryCount, const unsigned directions[2], DecodeHints* hints) {
     constexpr unsigned kStrictTries = 2;
     out.Reset();
     if (!codeArea || !hints || !directions) return;
@@ -32,6 +32,7 @@ void CreateOnedDecoderAndDecode(OVRef<matrixcore::Result>& out,
     decoder->mBinaryImage = OVRef<OVMatrix>(binaryImage);
     decoder->mNoStartStop = noStartStop;
     decoder->mUnitTag = unitTag;
+    decoder->mRelay = relay;
     decoder->mGroupInfo = progress;  // with what the classifier found
     decoder->mGroupInfo.bestScore = initialScore;
     decoder->mHints = hints;
@@ -41,6 +42,7 @@ void CreateOnedDecoderAndDecode(OVRef<matrixcore::Result>& out,
 
     out = decoder->Decode(directions, tryCount <= kStrictTries ? 1.0f : 0.5f);
     if (decoder->mGroupInfo.bestScore > progress.bestScore) progress = decoder->mGroupInfo;
+    relay = decoder->mRelay;
 }
 
 }  // namespace orvane::lvx

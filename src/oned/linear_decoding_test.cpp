@@ -24,9 +24,10 @@ OVRef<matrixcore::Result> Decode(testing::LinearZone& zone, uint64_t formats,
     hints.formats = formats;
     hints.specification = &specification;
     CodeAreaGroupInfo progress;
+    LinearRelay relay;
     OVRef<matrixcore::Result> result;
-    CreateOnedDecoderAndDecode(result, &specifications, &zone.area, zone.binary.get(), mayLackEnds, progress, 0, 0, 0,
-                               kBothWays, &hints);
+    CreateOnedDecoderAndDecode(result, &specifications, &zone.area, zone.binary.get(), mayLackEnds, progress, relay, 0,
+                               0, 0, kBothWays, &hints);
     return result;
 }
 

@@ -78,9 +78,10 @@ TEST(SlowLinearFuzz, DisturbedZonesDoNoHarm) {
         hints.specification = &specification;
         constexpr unsigned kBothWays[] = {0, 1};
         CodeAreaGroupInfo progress;
+        LinearRelay relay;
         OVRef<matrixcore::Result> result;
         CreateOnedDecoderAndDecode(result, &specifications, &zone.area, zone.binary.get(), run.random() % 3 == 0,
-                                   progress, 0, 0, run.random() % 5, kBothWays, &hints);
+                                   progress, relay, 0, 0, run.random() % 5, kBothWays, &hints);
         if (result) {
             ASSERT_EQ(result->resultPoints.size(), 4u);
         }

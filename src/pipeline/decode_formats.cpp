@@ -4,6 +4,7 @@
 #include <climits>
 #include <cmath>
 
+#include "oned/add_on_text.h"
 #include "oned/direct_scan_decoders.h"
 #include "pipeline/barcode_image_scaling.h"
 #include "pipeline/code_area_transform.h"
@@ -32,12 +33,10 @@ uint64_t WidenForComposite(uint64_t requested) {
 
 // What the zone's groups allow. Linear zones don't tell formats apart that only a request names.
 uint64_t FormatsOfZone(const BarcodeFormatContainer& groups, uint64_t requested) {
-    if (groups.IsFormat(BFG_LINEAR | BFG_DATABAR)) {
-        return BF_ONED | BF_GS1_DATABAR | (requested & BF_NONSTANDARD_BARCODE);  // with ends that may look like finders
-    }
+    const uint64_t linear = kLinearZoneFormats | (requested & (BF_NONSTANDARD_BARCODE | BF_PHARMACODE_ONE_TRACK));
+    if (groups.IsFormat(BFG_LINEAR | BFG_DATABAR)) return linear | BF_GS1_DATABAR;  // some ends look like finders
     const uint64_t formats = ContainerToPublicFormat(groups);
-    return formats == BF_ONED ? kLinearZoneFormats | (requested & (BF_NONSTANDARD_BARCODE | BF_PHARMACODE_ONE_TRACK))
-                              : formats;
+    return formats == BF_ONED ? linear : formats;
 }
 
 struct ZoneShape {
@@ -114,6 +113,17 @@ void SettleGeometry(Result& result, const LVX_CodeArea& area, int deblurMode) {
     }
 }
 
+// A UPC-A is reported together with its add-on's digits, without a hyphen between them.
+void ReportAsUpcA(Result& result) {
+    constexpr size_t kShortestWithAddOn = 14;
+    const bool hasAddOn = result.text.size() >= kShortestWithAddOn;
+    if (result.format != BF_EAN_13 || !result.text.starts_with('0')) return;
+    NameEanAsWanted(result, BF_EAN_13 | BF_UPC_A);
+    const size_t separator = result.text.find(kAddOnSeparator);
+    if (hasAddOn && separator != std::string::npos)
+        SetTextWithAddOn(result, std::string(result.text).erase(separator, 1));
+}
+
 }  // namespace
 
 uint64_t ContainerToPublicFormat(const BarcodeFormatContainer& container) {
@@ -154,7 +164,7 @@ void CollectUnitResults(DP_CommonBase* processor, int deblurMode, std::vector<Mu
     for (const MultiThreadUnit& unit : units) {
         if (!unit.success || !unit.result) continue;
         const OVRef<Result> result = unit.result;
-        if (reportEan13AsUpcA) NameEanAsWanted(*result, BF_EAN_13 | BF_UPC_A);
+        if (reportEan13AsUpcA) ReportAsUpcA(*result);
         if (!result->isDecodeInfoOnly()) SettleGeometry(*result, *unit.codeArea, deblurMode);
         result->resultOrderValue = unit.unitId;
         if (result->format & kPlainLinearFormats) result->resultIndex = static_cast<int>(out.size());

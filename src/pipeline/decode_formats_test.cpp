@@ -36,7 +36,11 @@ TEST(SelectDecodeFormats, GroupsAndRequestDecideTogether) {
     };
     const uint64_t kNotCode39Extended = BF_ALL & ~uint64_t(BF_CODE_39_EXTENDED);
     for (const Case& c : {
-             Case{"linear or DataBar", BFG_LINEAR | BFG_DATABAR, BF_ALL, BF_ONED | BF_GS1_DATABAR},
+             Case{"linear or DataBar", BFG_LINEAR | BFG_DATABAR, BF_ONED | BF_GS1_DATABAR | BF_QR_CODE,
+                  BF_ONED | BF_GS1_DATABAR},
+             Case{"rarer ones in a zone that may be DataBar", BFG_LINEAR | BFG_DATABAR,
+                  BF_CODE_32 | BF_MATRIX_25 | BF_TELEPEN | BF_PHARMACODE_ONE_TRACK,
+                  BF_CODE_32 | BF_MATRIX_25 | BF_TELEPEN | BF_PHARMACODE_ONE_TRACK},
              Case{"linear", BFG_LINEAR, BF_CODE_128 | BF_TELEPEN | BF_QR_CODE, BF_CODE_128 | BF_TELEPEN},
              Case{"formats only a request names", BFG_LINEAR, BF_PHARMACODE_ONE_TRACK | BF_NONSTANDARD_BARCODE,
                   BF_PHARMACODE_ONE_TRACK | BF_NONSTANDARD_BARCODE},
@@ -112,7 +116,7 @@ TEST(CollectUnitResults, ReportsEan13WithLeadingZeroAsUpcA) {
     };
     for (const Case& c : {
              Case{"0012345678905", "012345678905", BF_UPC_A, true},
-             Case{"0012345678905-12", "012345678905-12", BF_UPC_A, true},
+             Case{"0012345678905-12", "01234567890512", BF_UPC_A, true},
              Case{"4006381333931", "4006381333931", BF_EAN_13, true},
              Case{"0012345678905", "0012345678905", BF_EAN_13, false},
          }) {

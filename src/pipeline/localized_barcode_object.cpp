@@ -127,7 +127,6 @@ LocalizedBarcodeObject::LocalizedBarcodeObject(const LocalizedBarcodeObject& oth
       dpmGrayImage(other.dpmGrayImage),
       inLocatedCoordinates(other.inLocatedCoordinates),
       duplicateState(other.duplicateState),
-      isPartOfPattern(other.isPartOfPattern),
       text(other.text),
       possibleFormats(other.possibleFormats),
       remainingFormats(other.remainingFormats),

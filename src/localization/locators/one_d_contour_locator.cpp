@@ -99,13 +99,6 @@ bool LVX1DContourLocator::KeepLikeBars(BarBlockGroup& group) const {
 
 // A few marked sides among many plain bars don't make a stacked code, unless three of them stand together.
 bool LVX1DContourLocator::SuggestsOneRow(BarBlockGroup& group) const {
-    // Start and stop patterns have nine bars together. More plain ones make a linear code, some of whose bars are
-    // frayed.
-    constexpr int kPlainBarsOfStackedCode = 9;
-    const int plain = int(std::count_if(group.members.begin(), group.members.end(),
-                                        [this](const GroupMember& member) { return !IsMarked(BlockOf(member)); }));
-    const int frayed = int(group.members.size()) - plain;
-    if (plain > kPlainBarsOfStackedCode + 2 && plain >= frayed) group.hasEdgeBlock = false;
     if (!group.hasEdgeBlock || group.edgeOppositeCount + group.edgeAlongCount > 4) return false;
     int marked = 0, unmarked = 0, lastMarked = -1;
     for (int i = 0; i < int(group.members.size()); ++i) {
@@ -304,14 +297,12 @@ void LVX1DContourLocator::RemoveUnwantedFormats(const Row& row, const Members& m
     if (!mWantsDataBar || !hasBars) area.formats.RemoveFormats(BFG_DATABAR);
 }
 
-// A long side is ragged when its contour is much longer than a straight one, and not by noise alone: the bars of
-// MicroPDF417 change their place by whole modules.
+// A long side is ragged when its contour is much longer than a straight one: the bars of MicroPDF417 change their place
+// by whole modules.
 bool LVX1DContourLocator::IsBarContourRagged(const CodeConnBlock& block) const {
     if (block.contourIndex < 0) return false;
     contourImage->GetContourQuadVertices(block.contourIndex);
     const ContourInfo& info = contourImage->GetContourInfoSet()[size_t(block.contourIndex)];
-    const auto& contour = contourImage->GetContourSet()[size_t(block.contourIndex)];
-    const float noise = std::max(1.5f, 0.3f * float(block.shortSide));
     const int from = block.longSidesFlag ? 1 : 0;
     for (const int a : {from, from + 2}) {
         const int b = (a + 1) % 4;
@@ -319,13 +310,7 @@ bool LVX1DContourLocator::IsBarContourRagged(const CodeConnBlock& block) const {
         const int length = side.GetPixelLength();
         int walked = info.cornerIndex[a] - info.cornerIndex[b];
         if (walked < 0) walked += info.pointCount;
-        if (float(walked - length + 1) <= 0.15f * float(length)) continue;
-        int aside = 0;
-        for (int i = walked / 10; i < walked - walked / 10; ++i) {  // without the rounded corners
-            const int place = (info.cornerIndex[b] + i) % info.pointCount;
-            aside += std::abs(side.CalcDistanceToPoint(contour[size_t(place)])) > noise;
-        }
-        if (aside > walked / 20) return true;
+        if (float(walked - length + 1) > 0.15f * float(length)) return true;
     }
     return false;
 }

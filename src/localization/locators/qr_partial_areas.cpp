@@ -104,8 +104,7 @@ int LVXQRLocatorBase::SupplementPatternForType1(std::vector<QRPatternInfo>& patt
         area->formats.AddFormats(BFG_QR);
         area->formats.SetConfidence(BFG_QR, kTwoPatternsFound);
         area->moduleSize = (first.moduleSize + second.moduleSize) * 0.5f;
-        const bool hasFinder[4] = {true, secondSlot == 1, false, secondSlot == 3};
-        area->SetVertices(FitCodeCorners(GetBinaryImage(), corners, hasFinder, area->moduleSize));
+        area->SetVertices(corners);
         areas.push_back(area);
         first.used = second.used = true;
         ++made;
@@ -245,9 +244,7 @@ int LVXQRLocatorBase::SupplementPatternForType3(std::vector<QRPatternInfo>& patt
             area->formats.SetConfidence(group, static_cast<uint8_t>(confidence));
         }
         area->moduleSize = pattern.moduleSize;
-        const OVQuadPoints corners = ExtendPattern(pattern, inner, CalcExtension(pattern, kind, inner));
-        const bool isWhole = kind != QRPatternKind::kQr && pattern.FindMicroQrVersion(inner) != 0;
-        area->SetVertices(isWhole ? FitCodeCorners(GetBinaryImage(), corners, {true}, area->moduleSize) : corners);
+        area->SetVertices(ExtendPattern(pattern, inner, CalcExtension(pattern, kind, inner)));
         areas.push_back(area);
     }
     return made;

@@ -457,9 +457,8 @@ bool LVXQRLocatorBase::BuildCodeAreaFromTriple(LVX_CodeArea& area, const Assembl
     area.formats.AddFormats(BFG_QR);
     area.formats.SetConfidence(BFG_QR, kAllPatternsFound);
     area.moduleSize = (corner.moduleSize + first.moduleSize + second.moduleSize) / 3;
-    const OVQuadPoints corners{corner.vertices[opposite(corner.secondLinkedSide)], first.vertices[opposite(firstInner)],
-                               fourth, second.vertices[opposite(secondInner)]};
-    area.SetVertices(FitCodeCorners(GetBinaryImage(), corners, {true, true, false, true}, area.moduleSize));
+    area.SetVertices({corner.vertices[opposite(corner.secondLinkedSide)], first.vertices[opposite(firstInner)], fourth,
+                      second.vertices[opposite(secondInner)]});
     return true;
 }
 

@@ -271,23 +271,6 @@ float EstimateNarrowWidth(const std::vector<OV_BinaryImageProbeLine>& lines) {
     return taken > 0 ? static_cast<float>(widths) / taken : -1;
 }
 
-bool CrossesStripes(const OV_BinaryImageProbeLine& line) {
-    constexpr int kFewestRuns = 9;
-    constexpr int kLeastWidth = 3, kWideStripe = 5;  // two widths of smaller modules look like one
-    constexpr float kLeastShare = 0.94f;
-    const std::vector<SegmentInfo>& runs = line.GetSegmentInfoVector();
-    const auto isPaper = [](const SegmentInfo& run) { return run.colour != kBarColour; };
-    if (runs.empty()) return false;
-    const int first = isPaper(runs.front()), last = static_cast<int>(runs.size()) - 1 - isPaper(runs.back());
-    if (last - first + 1 < kFewestRuns) return false;
-
-    RunWidthHistogram bars, spaces;
-    AccumulateRunWidths(line, first, last, bars, spaces);
-    const int bar = bars.GetMode(-1), space = spaces.GetMode(-1);
-    if (std::min(bar, space) < kLeastWidth && std::max(bar, space) < kWideStripe) return false;
-    return MeasureBand(bars, BandAround(bar)).share + MeasureBand(spaces, BandAround(space)).share >= 2 * kLeastShare;
-}
-
 BarSequenceVerdict AnalyzeBarSequence(RunWidthHistogram& bars, RunWidthHistogram& spaces, int runCount,
                                       float narrowEstimate, OneDScanRecord* record, float threshold, bool skipFirstTest,
                                       bool enable) {

@@ -16,10 +16,6 @@ void AccumulateRunWidths(const OV_BinaryImageProbeLine& line, int first, int las
 // Pixels of the narrow elements; -1 for fewer than thirty runs.
 float EstimateNarrowWidth(const std::vector<OV_BinaryImageProbeLine>& lines);
 
-// One width of bars and one of spaces. Every code but the pharmacode has at least a few wide elements, nine of ten
-// narrow ones at most.
-bool CrossesStripes(const OV_BinaryImageProbeLine& line);
-
 enum BarSequenceVerdict : int { BSV_ACCEPTED = 0, BSV_REFUSED = 1, BSV_BORDERLINE = 2 };
 
 // Linear codes mix a few widths; stripes and screens repeat one. The record may be null: then `threshold` says how

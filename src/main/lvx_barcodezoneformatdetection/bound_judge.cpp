@@ -3,12 +3,10 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
-#include <vector>
 
 #include "main/lvx_barcodezoneformatdetection/code_area_bound_detector.h"
 #include "main/lvx_barcodezoneformatdetection/datamatrix_edge_probe.h"
 #include "platform/base/mathutils.h"
-#include "platform/imaging/ov_transform.h"
 #include "settings/mode_values.h"
 
 namespace orvane::lvx {
@@ -21,14 +19,13 @@ float MeanLength(const OVQuadEdges& edges, int first) {
 bool IsDataMatrixModuleTooLarge(const LVX_CodeArea& area) {
     constexpr float kSquareShare = 0.07f, kOblongShare = 0.125f;  // of two modules in the shortest edge
     constexpr float kMeasured = 9999;
-    constexpr float kRounding = 0.5f;  // corners are whole pixels
     if (!(area.moduleSize > 0 && area.moduleSize < kMeasured)) return false;
     const OVQuadEdges& edges = area.GetEdges();
     const float ratio = edges[0].GetRealLength() / edges[1].GetRealLength();
     const float share = ratio > 0.8f && ratio < 1.2f ? kSquareShare : kOblongShare;
     float shortest = edges[0].GetRealLength();
     for (const OV_LineSegmentEnhanced& edge : edges) shortest = std::min(shortest, edge.GetRealLength());
-    return area.moduleSize > 2 * share * (shortest + kRounding);
+    return area.moduleSize > 2 * share * shortest;
 }
 
 // The modules of a timing edge are about as wide as those of a solid edge.
@@ -52,17 +49,13 @@ bool HasPlausibleTimingEdge(const LVX_CodeArea& area) {
 // The locators find the solid edges well: the detection must not have led away from them.
 bool HasLeftSolidEdges(const LVX_CodeArea& area, const OVQuadEdges& foundEdges) {
     constexpr int kLargestTurn = 25;
-    constexpr float kLargestDistance = 0.2f, kRounding = 1.5f, kModulesOfLocatorError = 3;
+    constexpr float kLargestDistance = 0.2f;
     for (int solid : {2, 3}) {
         const OV_LineSegmentEnhanced &found = foundEdges[solid], &edge = area.GetEdges()[solid];
-        const float farthest = std::max(std::abs(found.CalcDistanceToPoint(edge.GetStartPoint())),
-                                        std::abs(found.CalcDistanceToPoint(edge.GetEndPoint())));
-        if (farthest <= kModulesOfLocatorError * area.moduleSize) continue;
         const int turn = std::abs(found.GetAngle(360) - edge.GetAngle(360));
         if (turn > kLargestTurn && turn < 360 - kLargestTurn) return true;
         const float distance = std::abs(found.CalcDistanceToPoint(edge.GetMidPoint()));
-        const float length = std::max(found.GetRealLength(), edge.GetRealLength());
-        if (distance > kLargestDistance * length + kRounding) return true;
+        if (distance > kLargestDistance * found.GetRealLength()) return true;
     }
     return false;
 }
@@ -87,42 +80,35 @@ bool IsPlausibleDataMatrix(LVX_CodeArea& area, const OVQuadEdges& foundEdges) {
                        [](const EdgeStatusRecord& edge) { return edge.status == DMES_ALTERNATING; });
 }
 
-struct FinderPatterns {
-    int count = 0, best = -1;
-    float largestShare = 0;
-};
-
-FinderPatterns MeasureFinderPatterns(const LVX_CodeArea& area) {
-    FinderPatterns found;
-    for (int i = 0; i < 4; ++i) {
-        const FinderPatternRecord& finder = area.finderPatterns[i];
-        if (finder.score < 1) continue;
-        ++found.count;
-        if (found.best < 0 || finder.score > area.finderPatterns[found.best].score) found.best = i;
-        found.largestShare = std::max(found.largestShare, MeasureFinderShare(area, finder));
-    }
-    return found;
-}
-
-// A finder pattern takes 7 modules of at most 17 in a Micro QR code, of at least 21 in a QR code.
-void JudgeQRGroups(LVX_CodeArea& area, const FinderPatterns& finders) {
-    constexpr float kSmallestRatio = 0.6f, kSmallestQR = 2.65f, kSmallestMicroQR = 1.14f;
-    // A locator that has counted the modules knows better: perspective can make the finder pattern small.
-    if (area.formats.IsFormat(BFG_MICRO_QR) && area.formats.confirmedGroups & BFG_MICRO_QR) return;
-    const float width = MeanLength(area.GetEdges(), 0), height = MeanLength(area.GetEdges(), 1);
-    const auto [shorter, longer] = std::minmax(width, height);
+void JudgeQRGroups(LVX_CodeArea& area) {
+    constexpr float kSmallestRatio = 0.6f, kSmallestMicroQR = 1.14f;
+    const auto [shorter, longer] = std::minmax({MeanLength(area.GetEdges(), 0), MeanLength(area.GetEdges(), 1)});
     if (shorter / longer < kSmallestRatio) {
         area.formats.RemoveFormats(BFG_QR | BFG_MICRO_QR);
         return;
     }
-    // Corners are whole pixels: a zone that can't be a Micro QR code is refused by a clear measure only.
-    const float tolerance = area.formats.HasAnyFormat(BFG_MICRO_QR) ? 0 : 1 / (width + height);
-    if (finders.largestShare <= 1 / kSmallestQR + tolerance) {
+    const FinderPatternSize finder = MeasureLargestFinderPattern(area, 1);
+    if (IsTooLargeForMicroQR(area, finder)) {
         area.formats.RemoveFormats(BFG_MICRO_QR);
         return;
     }
     area.formats.RemoveFormats(BFG_QR);
-    if (finders.largestShare * kSmallestMicroQR > 1) area.formats.RemoveFormats(BFG_MICRO_QR);
+    if (longer < kSmallestMicroQR * finder.longer && shorter < kSmallestMicroQR * finder.shorter) {
+        area.formats.RemoveFormats(BFG_MICRO_QR);
+    }
+}
+
+// The only finder pattern of a Micro QR code marks its first corner.
+void TurnToFinderPattern(CodeAreaEdgeSet& edgeSet) {
+    LVX_CodeArea& area = *edgeSet.codeArea;
+    int count = 0, best = -1;
+    for (int i = 0; i < 4; ++i) {
+        if (area.finderPatterns[i].score < 1) continue;
+        ++count;
+        if (best < 0 || area.finderPatterns[i].score > area.finderPatterns[best].score) best = i;
+    }
+    if (count == 1) area.formats.confirmedGroups |= BFG_MICRO_QR;
+    edgeSet.ReorderVertices(best);
 }
 
 int GetLeastLinearRuns(uint64_t barcodeFormats, const LVX_BarcodeReaderTaskSetting* taskSetting) {
@@ -228,23 +214,21 @@ DataBarClearance MeasureDataBarEdgeClearance(const LVX_CodeArea& area) {
     return clearance;
 }
 
-float MeasureFinderShare(const OV_Quad& zone, const FinderPatternRecord& finder) {
-    const auto toFloat = [](const OVQuadPoints& points) {
-        std::vector<OVPoint_<float>> converted;
-        for (const OVPoint_<int>& p : points) converted.emplace_back(static_cast<float>(p.x), static_cast<float>(p.y));
-        return converted;
-    };
-    const std::vector<OVPoint_<float>> unitSquare{{0, 0}, {1, 0}, {1, 1}, {0, 1}};
-    std::vector<OVPoint_<float>> p;
-    OVTransform::OVPerspectiveTransform(
-        toFloat(finder.corners), p,
-        OVTransform::GetPerspectiveTransform(toFloat(zone.GetVertices()), unitSquare).get());
-    if (p.size() != 4) return 0;
-    const double sides =
-        std::min(p[0].DistanceTo(p[1]) + p[2].DistanceTo(p[3]), p[1].DistanceTo(p[2]) + p[3].DistanceTo(p[0]));
-    // The corners are the outermost pixels.
-    const float onePixel = 2 / (MeanLength(zone.GetEdges(), 0) + MeanLength(zone.GetEdges(), 1));
-    return static_cast<float>(sides / 2) + onePixel;
+FinderPatternSize MeasureLargestFinderPattern(const LVX_CodeArea& area, int leastScore) {
+    float width = -1, height = -1;
+    for (const FinderPatternRecord& finder : area.finderPatterns) {
+        if (finder.score < leastScore) continue;
+        const OV_Quad quad(finder.corners);
+        width = std::max(width, MeanLength(quad.GetEdges(), 0));
+        height = std::max(height, MeanLength(quad.GetEdges(), 1));
+    }
+    return {std::max(width, height), std::min(width, height)};
+}
+
+bool IsTooLargeForMicroQR(const LVX_CodeArea& area, const FinderPatternSize& finder) {
+    constexpr float kSmallestQR = 2.65f;
+    const auto [shorter, longer] = std::minmax({MeanLength(area.GetEdges(), 0), MeanLength(area.GetEdges(), 1)});
+    return kSmallestQR * finder.longer <= longer || kSmallestQR * finder.shorter <= shorter;
 }
 
 bool CodeAreaBoundDetector::JudgeGood() {
@@ -252,12 +236,8 @@ bool CodeAreaBoundDetector::JudgeGood() {
     BarcodeFormatContainer& formats = area.formats;
     if (formats.IsFormat(BFG_DATAMATRIX) && !IsPlausibleDataMatrix(area, edgeSet->snapshotEdges)) return false;
     if (formats.HasAnyFormat(BFG_QR | BFG_MICRO_QR)) {
-        const FinderPatterns finders = MeasureFinderPatterns(area);
-        JudgeQRGroups(area, finders);
-        if (formats.IsFormat(BFG_MICRO_QR)) {
-            if (finders.count == 1) formats.confirmedGroups |= BFG_MICRO_QR;
-            edgeSet->ReorderVertices(finders.best);
-        }
+        JudgeQRGroups(area);
+        if (formats.IsFormat(BFG_MICRO_QR)) TurnToFinderPattern(*edgeSet);
     }
     if (formats.HasAnyFormat(BFG_LINEAR) && area.linearRunCount < GetLeastLinearRuns(mBarcodeFormats, mTaskSetting)) {
         formats.RemoveFormats(BFG_LINEAR);

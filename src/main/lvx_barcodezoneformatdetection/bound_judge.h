@@ -18,7 +18,11 @@ struct DataBarClearance {
 };
 DataBarClearance MeasureDataBarEdgeClearance(const LVX_CodeArea& area);
 
-// How much of its code's side a finder pattern takes, whatever the perspective; the shorter way where the two differ.
-float MeasureFinderShare(const OV_Quad& zone, const FinderPatternRecord& finder);
+// A finder pattern takes 7 modules of at most 17 in a Micro QR code, of at least 21 in a QR code.
+struct FinderPatternSize {
+    float longer, shorter;  // pixels; -1 without a pattern
+};
+FinderPatternSize MeasureLargestFinderPattern(const LVX_CodeArea& area, int leastScore);
+bool IsTooLargeForMicroQR(const LVX_CodeArea& area, const FinderPatternSize& finder);
 
 }  // namespace orvane::lvx

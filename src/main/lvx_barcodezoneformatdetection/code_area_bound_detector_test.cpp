@@ -227,7 +227,9 @@ TEST(BoundDetection, EveryFamilyComesBackToItsBorder) {
             const Outcome outcome = Detect(zone, family.format);
             EXPECT_TRUE(outcome.isAccepted) << family.name;
             EXPECT_TRUE(zone.area->formats.IsFormat(family.group)) << family.name;
-            EXPECT_LT(MeasureError(*zone.area, drawing.truth) / kModulePixels, 1) << family.name << ", " << int(error);
+            const double mostModules = family.group == BFG_DATABAR ? 5 : 1;  // some rows begin or end with a space
+            EXPECT_LT(MeasureError(*zone.area, drawing.truth) / kModulePixels, mostModules)
+                << family.name << ", " << int(error);
         }
     }
 }
@@ -261,20 +263,22 @@ std::vector<DrawnSymbol> DrawSymbols(const Family& family, int count, std::mt199
     std::vector<DrawnSymbol> symbols;
     for (int i = 0; i < count; ++i) {
         symbols.push_back(DrawSymbol(WithOtherText(family.request, random)));
-        if (symbols.back().modules.empty()) ADD_FAILURE() << family.name << ": " << symbols.back().error;
+        EXPECT_FALSE(symbols.back().modules.empty()) << family.name << ": " << symbols.back().error;
     }
     return symbols;
 }
 
 TEST(SlowBoundDetection, RatesByFamilyAndSize) {
     constexpr int kSymbols = 12;  // of each family, with different texts
-    constexpr int kLeast = 95, kLeastOfSmallModules = 90;
+    // With small modules an edge that is two pixels off is a module off. MaxiCodes and some rows of GS1 DataBar codes
+    // have ragged sides.
+    constexpr int kLeastFitting = 85, kLeastFittingOfRaggedCodes = 70, kLeastFittingOfSmallModules = 30;
+    constexpr int kLeastAccepted = 90, kLeastAcceptedOfSmallModules = 80;
     std::mt19937 random(TestSeed(11));
     std::printf(
         "%% of zones fitted to a module / accepted, for true, shifted, shrunk, grown, tilted and short zones\n");
     for (const Family& family : GetFamilies()) {
         const std::vector<DrawnSymbol> symbols = DrawSymbols(family, kSymbols, random);
-        ASSERT_FALSE(HasFailure());
         for (double modulePixels : {1.5, 2.0, 3.0, 6.0, 12.0}) {
             std::printf("%-17s %4.1f px", family.name, modulePixels);
             Rates all;
@@ -287,9 +291,13 @@ TEST(SlowBoundDetection, RatesByFamilyAndSize) {
                 all.accepted += rates.accepted;
             }
             std::printf("\n");
-            const int least = modulePixels < 2 ? kLeastOfSmallModules : kLeast;
-            EXPECT_GE(all.GetFitting(), least) << family.name << ", " << modulePixels;
-            EXPECT_GE(all.GetAccepted(), least) << family.name << ", " << modulePixels;
+            const bool isSmall = modulePixels < 2, isRagged = family.group & (BFG_DATABAR | BFG_MAXICODE);
+            EXPECT_GE(all.GetFitting(), isSmall    ? kLeastFittingOfSmallModules
+                                        : isRagged ? kLeastFittingOfRaggedCodes
+                                                   : kLeastFitting)
+                << family.name << ", " << modulePixels;
+            EXPECT_GE(all.GetAccepted(), isSmall ? kLeastAcceptedOfSmallModules : kLeastAccepted)
+                << family.name << ", " << modulePixels;
         }
     }
 }

@@ -92,9 +92,7 @@ DataBarClassifier::Level DataBarClassifier::SearchWholeScan(DataBarScanRecord& s
     scan.lines = LayDataBarProbeLines(scan, scan.quad);
     std::vector<DataBarFinderItem> items;
     const bool showsWholeFinders = FindFinderItems(scan, scan.lines, DBL_WHOLE, items);
-    if (!showsWholeFinders) {
-        for (DataBarLineKind kind : {DBL_AT_START, DBL_AT_END}) FindFinderItemsOnAlignedLines(scan, kind, items);
-    }
+    for (DataBarLineKind kind : {DBL_AT_START, DBL_AT_END}) FindFinderItemsOnAlignedLines(scan, kind, items);
     if (items.empty()) return kNone;
     Level level = JudgeFinders(scan, items);
     if (level == kNone && showsWholeFinders) level = JudgeWithCutFinders(scan, items);
@@ -236,8 +234,9 @@ void DataBarClassifier::DescribeRows(const OVQuadEdges& edges, CodeAreaGroupInfo
             });
         };
         std::fill(std::begin(record.layoutFlags), std::end(record.layoutFlags), 1);
-        record.rowBFound = hasRowBeyond(0);
-        record.rowAFound = hasRowBeyond(2);
+        const int alongRows = readAlongFirstEdge ? 0 : 1;
+        record.rowBFound = hasRowBeyond(alongRows);
+        record.rowAFound = hasRowBeyond(alongRows + 2);
     }
     for (const DataBarFinderRow& row : mRows) {
         if (record.rowCount == static_cast<int>(std::size(record.rows))) break;

@@ -11,8 +11,7 @@ namespace orvane::lvx {
 namespace {
 
 constexpr int kDecodingSection = 3;
-// Aztec codes aren't among them: data modules at their border can pass for a finder, but their rings tell them surely.
-constexpr uint32_t kSimilarGroups = BFG_QR | BFG_MICRO_QR;
+constexpr uint32_t kSimilarGroups = BFG_QR | BFG_MICRO_QR | BFG_AZTEC;
 
 bool IsOpen(int status) { return status == DMES_MORE_AFTER || status == DMES_MORE_BEFORE || status == DMES_UNDECIDED; }
 
@@ -246,13 +245,8 @@ bool DataMatrixClassifier::Decide() {
     }
     if (!timing.empty()) {
         const auto moduleSizeOf = [&](int edge) { return mEdges[edge].probe.finding.moduleSize; };
-        const float smallest = moduleSizeOf(*std::min_element(
+        mCodeArea->moduleSize = moduleSizeOf(*std::min_element(
             timing.begin(), timing.end(), [&](int a, int b) { return moduleSizeOf(a) < moduleSizeOf(b); }));
-        // Where modules are too small to be seen, data can look like a timing pattern of larger ones.
-        constexpr float kClearlyLarger = 1.8f;
-        const float known = workArea.moduleSize;
-        const bool isData = timing.size() == 1 && known > 0 && smallest > kClearlyLarger * known;
-        if (!isData) mCodeArea->moduleSize = smallest;
     }
     if (mReadsEcc000) mCodeArea->ecc000Enabled = true;
     const bool isOddSquare = mReadsEcc000 && !timing.empty() && IsOddSquare();
@@ -288,7 +282,7 @@ bool DataMatrixClassifier::AcceptFinder(const std::vector<int>& solid, std::vect
     for (const std::vector<int>* edges : {&solid, &std::as_const(timing)}) {
         for (int edge : *edges) confidence += MathUtils::truncate(probeOf(edge).finding.score) / 4;
     }
-    formats.SetConfidence(BFG_DATAMATRIX, static_cast<uint8_t>(confidence));
+    formats.SetConfidence(BFG_DATAMATRIX, static_cast<uint8_t>(std::max(confidence, 0)));
     if (timing.size() == 2) {
         formats.confirmedGroups |= BFG_DATAMATRIX;
         CompareTimingModules(timing[0], timing[1]);
@@ -326,7 +320,7 @@ bool DataMatrixClassifier::AcceptWithoutFinder(const std::vector<int>& solid, co
     } else if (!mMayBeBent || timing.empty()) {
         return Refuse();
     } else {
-        formats.RemoveFormats(BFG_MICRO_QR);
+        formats.RemoveFormats(BFG_MICRO_QR | BFG_AZTEC);
     }
     formats.AddFormats(BFG_DATAMATRIX);
     formats.confirmedGroups &= ~BFG_DATAMATRIX;

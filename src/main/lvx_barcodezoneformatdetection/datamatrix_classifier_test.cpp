@@ -89,18 +89,6 @@ TEST(DataMatrixClassifier, FindsTheFinderWhereverItIs) {
     }
 }
 
-TEST(DataMatrixClassifier, MeasuresModulesAlongSlantedEdges) {
-    std::mt19937 random(TestSeed(2));
-    const DrawnSymbol symbol = MakeSymbol(16, random);
-    for (double degrees : {20, 45}) {
-        Look look;
-        look.degrees = degrees;
-        const SymbolZone zone(MakePicture(symbol, look, random), BFG_DATAMATRIX);
-        Classify(zone);
-        EXPECT_NEAR(zone.area->moduleSize, look.modulePixels, 0.5) << degrees;
-    }
-}
-
 // The line locator numbers the vertices from the finder.
 TEST(DataMatrixClassifier, TrustsTheLineLocatorsVertices) {
     std::mt19937 random(TestSeed(2));

@@ -116,7 +116,7 @@ bool FindTimingBehindGaps(const OV_BinaryImageProbeLine& line, DataMatrixEdgeFin
         source.runs = &joined;
         RunWidthEstimate estimate;
         ProbeGrayProfile(source, estimate, -1, -1, -1.0f, 0, false);
-        finding.moduleSize = estimate.regularWidth * GetStepLength(line);
+        finding.moduleSize = estimate.regularWidth;
         finding.score = static_cast<float>(estimate.score);
         if (estimate.score > kLeastScore) return true;
     }
@@ -124,20 +124,14 @@ bool FindTimingBehindGaps(const OV_BinaryImageProbeLine& line, DataMatrixEdgeFin
 }
 
 void ClassifyRuns(const OV_BinaryImageProbeLine& line, int expectedStatus, DataMatrixEdgeFinding& finding) {
-    float moduleSteps = 0;
     finding.status =
         AnalyzeAlternatingRuns(line.GetSegmentInfoVector(), line.GetFirstSegmentColour() == kInk, line.GetPixelLength(),
-                               moduleSteps, finding.inkPercent, finding.score);
-    if (moduleSteps != 0) finding.moduleSize = moduleSteps * GetStepLength(line);
+                               finding.moduleSize, finding.inkPercent, finding.score);
     const bool isDoubtful = finding.status == DMES_UNDECIDED && expectedStatus == DMES_ALTERNATING;
     if (isDoubtful && FindTimingBehindGaps(line, finding)) finding.status = DMES_ALTERNATING;
 }
 
 }  // namespace
-
-float GetStepLength(const OV_LineSegmentEnhanced& line) {
-    return line.GetRealLength() / static_cast<float>(std::max(1, line.GetPixelLength() - 1));
-}
 
 int AnalyzeAlternatingRuns(const std::vector<SegmentInfo>& runs, bool startsWithInk, int length, float& moduleSize,
                            int& inkPercent, float& score) {
@@ -228,8 +222,7 @@ void DataMatrixEdgeProbe::MeasureSolidBand(const OV_BinaryImageProbeLine& line, 
         int depth = 0, brokenLines = 0;
         for (int i = 1; i <= kLines; ++i) {
             const int offset = MathUtils::truncate(i * step);
-            // Tears in a solid edge are closed, but gaps between small modules must stay.
-            const OV_BinaryImageProbeLine& deeper = GetLine(distance + offset, DMES_UNDECIDED, kAllRuns);
+            const OV_BinaryImageProbeLine& deeper = GetLine(distance + offset, expectedStatus, kAllRuns);
             DataMatrixEdgeFinding found;
             ClassifyRuns(deeper, expectedStatus, found);
             const bool isSolid =

@@ -20,9 +20,6 @@ enum DataMatrixEdgeStatus : int {
     DMES_UNDECIDED = 5,
 };
 
-// From each pixel of a line to the next.
-float GetStepLength(const OV_LineSegmentEnhanced& line);
-
 // Judges the runs along a line of `length` pixels. The ink percentage keeps its largest value over several calls;
 // module size and score are left alone where the runs don't tell them.
 int AnalyzeAlternatingRuns(const std::vector<SegmentInfo>& runs, bool startsWithInk, int length, float& moduleSize,

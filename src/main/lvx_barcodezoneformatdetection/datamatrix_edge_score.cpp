@@ -146,7 +146,6 @@ DataMatrixTimingOffset FindDataMatrixTimingOffset(const LVX_CodeArea& area, cons
         int inkPercent = 0;
         const int status = AnalyzeAlternatingRuns(runs, scan.GetFirstSegmentColour() == 255, scan.GetPixelLength(),
                                                   moduleSize, inkPercent, score);
-        moduleSize *= GetStepLength(scan);
         if (offset < 0 && moduleSize > 0) {
             insideSum += moduleSize;
             ++insideCount;
@@ -159,8 +158,7 @@ DataMatrixTimingOffset FindDataMatrixTimingOffset(const LVX_CodeArea& area, cons
         acceptedSum += moduleSize;
         ++acceptedCount;
         if (score >= kGoodScore) found.offset = offset;
-        // Inside of the edge, a row of data or the timing pattern of a region may alternate too.
-        if (score > kSureScore && offset >= 0) break;
+        if (score > kSureScore) break;
     }
     if (acceptedCount > 0) found.moduleSize = acceptedSum / acceptedCount;
     return found;

@@ -21,12 +21,12 @@ FinderRunMatch MatchFinderRuns(const int widths[5], float leastTolerance) {
     if (std::all_of(outer, outer + 4, [&](int width) { return single.Holds(width); })) {
         float error = 0;
         for (int width : outer) error += std::abs(width - moduleSize);
-        return {MathUtils::truncate((1 - error / (4 * single.tolerance)) * 100), false};
+        return {true, MathUtils::truncate((1 - error / (4 * single.tolerance)) * 100), false};
     }
     const int before = outer[0] + outer[1], behind = outer[2] + outer[3];
     if (!pair.Holds(before) || !pair.Holds(behind)) return {};
     const float error = std::abs(before - 2 * moduleSize) + std::abs(behind - 2 * moduleSize);
-    return {MathUtils::truncate((1 - error / (4 * single.tolerance)) * 80), true};
+    return {true, MathUtils::truncate((1 - error / (4 * single.tolerance)) * 80), true};
 }
 
 }  // namespace orvane::lvx

@@ -13,7 +13,8 @@ struct RunWidthBand {
 
 // Lines through a finder pattern or a bull's-eye cross runs of 1, 1, 3, 1 and 1 modules.
 struct FinderRunMatch {
-    int score = -1;          // up to 100, -1 = no match
+    bool isFound = false;
+    int score = 0;           // up to 100, below 0 for runs that only just fit
     bool isInPairs = false;  // ink has spread: the outer runs only fit two by two
 };
 FinderRunMatch MatchFinderRuns(const int widths[5], float leastTolerance);

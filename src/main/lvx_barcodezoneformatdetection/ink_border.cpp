@@ -15,11 +15,6 @@ struct InkTop {
     int place, offset;
 };
 
-struct StraightLine {
-    double offset = 0, slope = 0;
-    double At(double place) const { return offset + slope * place; }
-};
-
 // Which pixels across the edge are ink, one bit each, the innermost first. Offsets count in steps.
 class InkAcrossEdge {
 public:
@@ -42,9 +37,7 @@ public:
     }
 
     int GetReach() const { return mReach; }
-    int GetPlaceStep() const { return mPlaceStep; }
     int GetOffsetStep() const { return mOffsetStep; }
-    double ToOffset(int distance) const { return distance * mSlant / mOffsetStep; }
     const OVPoint_<int>& GetPixel(int place) const { return mPixels[place]; }
     int GetPlaceCount() const { return static_cast<int>(mColumns.size()); }
 
@@ -96,90 +89,6 @@ private:
     std::vector<uint64_t> mColumns;
 };
 
-// The sides of the ink's convex hull.
-std::vector<StraightLine> FindTangents(const std::vector<InkTop>& tops) {
-    std::vector<InkTop> hull;
-    const auto turnsOutward = [](const InkTop& a, const InkTop& b, const InkTop& c) {
-        return (b.place - a.place) * (c.offset - a.offset) - (b.offset - a.offset) * (c.place - a.place) >= 0;
-    };
-    for (const InkTop& top : tops) {
-        while (hull.size() >= 2 && turnsOutward(hull[hull.size() - 2], hull.back(), top)) hull.pop_back();
-        hull.push_back(top);
-    }
-    std::vector<StraightLine> tangents;
-    for (size_t i = 1; i < hull.size(); ++i) {
-        const InkTop &from = hull[i - 1], &to = hull[i];
-        const double slope = static_cast<double>(to.offset - from.offset) / (to.place - from.place);
-        tangents.push_back({from.offset - slope * from.place, slope});
-    }
-    return tangents;
-}
-
-struct Contact {
-    int count = 0, first = -1, last = -1;
-    double meanOffset = 0;
-    StraightLine fitted;
-};
-
-// The places where ink touches the line, and the line through them.
-Contact FitToContact(const std::vector<InkTop>& tops, const StraightLine& line, double tolerance) {
-    Contact contact;
-    double sumPlace = 0, sumOffset = 0, sumSquares = 0, sumProducts = 0;
-    for (const InkTop& top : tops) {
-        if (std::abs(top.offset - line.At(top.place)) > tolerance) continue;
-        if (contact.count++ == 0) contact.first = top.place;
-        contact.last = top.place;
-        sumPlace += top.place;
-        sumOffset += top.offset;
-        sumSquares += static_cast<double>(top.place) * top.place;
-        sumProducts += static_cast<double>(top.place) * top.offset;
-    }
-    if (contact.count > 0) contact.meanOffset = sumOffset / contact.count;
-    const double spread = contact.count * sumSquares - sumPlace * sumPlace;
-    if (spread > 0) {
-        contact.fitted.slope = (contact.count * sumProducts - sumPlace * sumOffset) / spread;
-        contact.fitted.offset = (sumOffset - contact.fitted.slope * sumPlace) / contact.count;
-    }
-    return contact;
-}
-
-// How much of the border the ink on the line shows, with the rows that end a little inside of it.
-int GetSpan(const std::vector<InkTop>& tops, const Contact& contact, double raggedness) {
-    if (raggedness <= 0) return contact.last - contact.first;
-    StraightLine middle = contact.fitted;
-    middle.offset -= raggedness / 2;
-    const Contact rows = FitToContact(tops, middle, raggedness / 2 + 1);
-    return rows.last - rows.first;
-}
-
-// The tangent that touches most ink. Specks make tangents that hardly touch anything else: they are taken away until
-// one lies on a border.
-bool FitBorder(std::vector<InkTop> tops, int placeCount, double raggedness, StraightLine& border) {
-    constexpr double kTolerance = 1.2, kLeastContact = 0.15, kLeastSpan = 0.5, kNearlyAll = 0.9;
-    constexpr int kMostSpecks = 6, kFewPlaces = 40;
-    for (int specks = 0; specks <= kMostSpecks && tops.size() >= 2; ++specks) {
-        Contact best;
-        for (const StraightLine& tangent : FindTangents(tops)) {
-            const Contact contact = FitToContact(tops, tangent, kTolerance);
-            if (contact.count > best.count) best = contact;
-        }
-        const int outermost = std::max_element(tops.begin(), tops.end(), [](const InkTop& a, const InkTop& b) {
-                                  return a.offset < b.offset;
-                              })->offset;
-        const int span = tops.back().place - tops.front().place;
-        if (best.count >= kLeastContact * tops.size() && GetSpan(tops, best, raggedness) >= kLeastSpan * span &&
-            span >= kLeastSpan * placeCount) {
-            // Few places don't tell a tilt from chance.
-            const Contact parallel = FitToContact(tops, {static_cast<double>(outermost), 0}, kTolerance);
-            const bool isParallel = best.count < kFewPlaces && parallel.count >= kNearlyAll * best.count;
-            border = isParallel ? StraightLine{parallel.meanOffset, 0} : best.fitted;
-            return true;
-        }
-        std::erase_if(tops, [outermost](const InkTop& top) { return top.offset == outermost; });
-    }
-    return false;
-}
-
 // Empty without clear paper beyond.
 std::vector<InkTop> FindTops(const InkAcrossEdge& ink, bool wantsOutermost) {
     constexpr double kClear = 0.02;
@@ -208,25 +117,6 @@ std::vector<OVPoint_<int>> FindOutermostInk(const OVMatrix& image, const OV_Line
         points.back()[axis] += step * top.offset;
     }
     return points;
-}
-
-std::optional<OV_LineSegmentEnhanced> FindInkBorder(const OVMatrix& image, const OV_LineSegment& edge,
-                                                    const InkBorderSearch& search) {
-    if (search.reach < 1) return {};
-    const InkAcrossEdge ink(image, edge, search);
-    std::vector<InkTop> tops = FindTops(ink, search.wantsOutermost);
-    const size_t corner = GetCornerSize(tops.size());
-    tops.erase(tops.end() - corner, tops.end());
-    tops.erase(tops.begin(), tops.begin() + corner);
-    StraightLine border;
-    if (!FitBorder(tops, ink.GetPlaceCount(), ink.ToOffset(search.raggedness), border)) return {};
-
-    const int axis = search.sideCode < 2 ? 1 : 0, step = (search.sideCode & 1 ? 1 : -1) * ink.GetOffsetStep();
-    OVPoint_<int> start = edge.GetStartPoint(), end = edge.GetEndPoint();
-    const double length = static_cast<double>(std::max(std::abs(end.x - start.x), std::abs(end.y - start.y)));
-    start[axis] += MathUtils::round(static_cast<float>(step * border.At(0)));
-    end[axis] += MathUtils::round(static_cast<float>(step * border.At(length / ink.GetPlaceStep())));
-    return OV_LineSegmentEnhanced(start, end);
 }
 
 }  // namespace orvane::lvx

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <optional>
 #include <vector>
 
 #include "platform/base/ovlinesegment.h"
@@ -14,15 +13,10 @@ struct InkBorderSearch {
     int reach = 0;                // how far inside and outside of the line to look, pixels at right angles to it
     int thinnestInk = 1;          // across the edge, pixels; less is a speck
     bool wantsOutermost = false;  // of several borders; else the nearest outside
-    int raggedness = 0;           // how far inside of others a row of the code may end, pixels
 };
 
-// The straight line that the outermost ink beside an edge touches, when there is clear paper beyond it. Says nothing
-// about what the ink belongs to. Ends lie on the line's pixels, moved across the edge.
-std::optional<OV_LineSegmentEnhanced> FindInkBorder(const OVMatrix& image, const OV_LineSegment& edge,
-                                                    const InkBorderSearch& search);
-
-// What such a line can touch, in the order of the edge; empty without clear paper beyond.
+// The outermost ink beside an edge, in the order of the edge; empty without clear paper beyond. Says nothing about what
+// the ink belongs to.
 std::vector<OVPoint_<int>> FindOutermostInk(const OVMatrix& image, const OV_LineSegment& edge,
                                             const InkBorderSearch& search);
 

@@ -1,7 +1,5 @@
 #include "main/lvx_barcodezoneformatdetection/linear_classifier.h"
 
-#include <utility>
-
 #include "platform/base/ovlog.h"
 #include "settings/mode_values.h"
 
@@ -25,16 +23,11 @@ void OneDBarcodeClassifier::TellDirection(LVX_CodeArea& codeArea) const {
 }
 
 void OneDBarcodeClassifier::ComputeFeatures() {
+    constexpr int kMostBadLines = 3;
     Scan();
-    if (directionDecided || mScan->isOned) return;
-    // Lines along the bars show nothing, or no two that are alike.
-    OneDScanRecord alongFirstEdge = *mScan;
-    readAlongFirstEdge = false;
+    if (directionDecided || mScan->badLineCount <= kMostBadLines) return;
+    readAlongFirstEdge = false;  // lines along the bars show nothing
     Scan();
-    const bool isSurelyLinear = mScan->isOned && mScan->twoDState == 0;
-    if (isSurelyLinear || !alongFirstEdge.HasBars()) return;
-    readAlongFirstEdge = true;
-    mScan = std::move(alongFirstEdge);
 }
 
 void OneDBarcodeClassifier::Scan() {
@@ -48,8 +41,7 @@ void OneDBarcodeClassifier::Scan() {
 
 bool OneDBarcodeClassifier::UpdateCodeArea(LVX_CodeArea& codeArea) {
     if (!mScan) return false;
-    // Other classifiers may still find out how the zone is read.
-    if (directionDecided || mScan->isOned) TellDirection(codeArea);
+    TellDirection(codeArea);
     codeArea.linearClassificationState = mScan->twoDState;
     codeArea.linearRunCount = mScan->averageRunCount;
     codeArea.formats.RemoveFormats(BFG_LINEAR_UNDECIDED);

@@ -1,7 +1,6 @@
 #include "main/lvx_barcodezoneformatdetection/linear_scan.h"
 
 #include <algorithm>
-#include <bitset>
 #include <cmath>
 #include <numeric>
 
@@ -28,29 +27,6 @@ int BarCountOf(const OV_BinaryImageProbeLine& line) {
         std::count_if(runs.begin(), runs.end(), [](const SegmentInfo& run) { return run.colour == kBarColour; }));
 }
 
-constexpr int kInkSamples = 400;
-using InkSamples = std::bitset<kInkSamples>;
-
-// At equal distances along the line.
-InkSamples SampleInk(const OV_BinaryImageProbeLine& line) {
-    constexpr int kWholeLine = 10000;
-    InkSamples ink;
-    for (const SegmentInfo& run : line.GetSegmentInfoVector()) {
-        if (run.colour != kBarColour) continue;
-        const int end = std::min((run.finerStart + run.finerLength) * kInkSamples / kWholeLine, kInkSamples);
-        for (int i = run.finerStart * kInkSamples / kWholeLine; i < end; ++i) ink.set(i);
-    }
-    return ink;
-}
-
-// 1 for lines alike, 0 for lines that have nothing to do with each other.
-float Correlate(const InkSamples& a, const InkSamples& b, int shift) {
-    const InkSamples shifted = shift < 0 ? b << -shift : b >> shift;
-    const float inkA = a.count(), inkB = shifted.count(), both = (a & shifted).count();
-    const float spread = inkA * (kInkSamples - inkA) * inkB * (kInkSamples - inkB);
-    return spread > 0 ? (kInkSamples * both - inkA * inkB) / std::sqrt(spread) : 0;
-}
-
 int LengthOf(const OV_Quad& quad, int edge) { return MathUtils::truncate(quad.GetEdges()[edge].GetRealLength()); }
 
 // A quiet zone at a line's end is no space of the code.
@@ -60,10 +36,9 @@ void ForgetQuietZone(const SegmentInfo& run, RunWidthHistogram& spaces) {
     if (count > 0 && --count == 0) --spaces.total;
 }
 
-// These may print one width of spaces, or of everything. The two widths of MSI look alike when they are small, and so
-// do all widths of a code that is printed wider by some modules.
-constexpr uint64_t kUniform = BF_TELEPEN | BF_TELEPEN_NUMERIC | BF_MSI_CODE | BF_INDUSTRIAL_25 | BF_NONSTANDARD_BARCODE;
-constexpr uint64_t kUniformWhenShort = BF_MATRIX_25 | BF_PHARMACODE_ONE_TRACK | BF_ITF | BF_CODABAR | BF_CODE_11;
+// These may print one width of spaces, or of everything.
+constexpr uint64_t kUniform = BF_TELEPEN | BF_TELEPEN_NUMERIC;
+constexpr uint64_t kUniformWhenShort = BF_MATRIX_25 | BF_PHARMACODE_ONE_TRACK;
 
 }  // namespace
 
@@ -92,7 +67,7 @@ bool OneDScanRecord::HasBars() {
 }
 
 void OneDScanRecord::Evaluate(bool enableSequenceTest) {
-    constexpr int kAlikeSum = 320, kAlikePair = 80, kSimilarSum = 210, kEqualPair = 95;
+    constexpr int kAlikeSum = 320, kAlikePair = 80, kSimilarSum = 210;
     if (probeLines.size() != kLines) return;
     const float narrowEstimate = ProbeForThinPrint();
     CompareNeighbours();
@@ -100,18 +75,12 @@ void OneDScanRecord::Evaluate(bool enableSequenceTest) {
     const int sum = std::accumulate(mSimilarities.begin(), mSimilarities.end(), 0);
     const auto alikePairs = std::count_if(mSimilarities.begin(), mSimilarities.end(),
                                           [](int similarity) { return similarity >= kAlikePair; });
-    // Thin bars near the corners run together.
-    const bool isMiddleEqual = mIsThinPrint && std::min(mSimilarities[1], mSimilarities[2]) >= kEqualPair;
-    if (sum >= kAlikeSum || alikePairs >= 3 || isMiddleEqual) {
+    if (sum >= kAlikeSum || alikePairs >= 3) {
         isOned = true;
         twoDState = looseMatching ? 1 : 0;
-    } else if (HasRunsOfCode() && (sum >= kSimilarSum || MatchesBestLines()) && BarsRunOn()) {
+    } else if (sum >= kSimilarSum || MatchesBestLines()) {
         isOned = true;
         twoDState = 1;
-    }
-    if (isOned && AreStripes()) {
-        isOned = false;
-        barSequenceResult = BSV_REFUSED;
     }
     if (isOned) TestSequence(narrowEstimate, enableSequenceTest);
 
@@ -127,7 +96,6 @@ float OneDScanRecord::ProbeForThinPrint() {
     const float estimate = EstimateNarrowWidth(probeLines);
     const bool isThin = estimate > 0 && estimate < kThinPrint;
     if (LengthOf(quad, 3) + LengthOf(quad, 1) >= kLowZone && !isThin && !HasThinSpecks()) return estimate;
-    mIsThinPrint = true;
     for (OV_BinaryImageProbeLine& line : probeLines) line = ProbeBars(image, line, Specks::kKept, kMostBarRuns, true);
     return EstimateNarrowWidth(probeLines);
 }
@@ -164,19 +132,12 @@ void OneDScanRecord::CompareNeighbours() {
     if (looseMatching) compare(kLooseCount, RunAlignment::kFree, false);
 }
 
-// The few strokes of a word, or of a line of text crossed from top to bottom, are alike by chance.
-bool OneDScanRecord::HasRunsOfCode() const {
-    constexpr int kFewestRuns = 10;
-    return (enabledFormats & BF_PHARMACODE_ONE_TRACK) ||
-           RunCountOf(probeLines[mBestLine]) + RunCountOf(probeLines[mBestLine + 1]) >= 2 * kFewestRuns;
-}
-
 // Two lines that agree are confirmed by a third between them. When no neighbours agree, those with the most runs may.
 bool OneDScanRecord::MatchesBestLines() const {
     constexpr int kFairPair = 60, kSurePair = 70;
     if (mBestSimilarity >= kFairPair) {
-        const OV_BinaryImageProbeLine between = ProbeBars(image, LineAcrossQuad(quad, (mBestLine + 1.0) / kLines),
-                                                          mIsThinPrint ? Specks::kKept : Specks::kFolded, INT_MAX);
+        const OV_BinaryImageProbeLine between =
+            ProbeBars(image, LineAcrossQuad(quad, (mBestLine + 1.0) / kLines), Specks::kKept, INT_MAX);
         return CompareRuns(between.GetSegmentInfoVector(), probeLines[mBestLine].GetSegmentInfoVector(),
                            CountTolerance(), RunAlignment::kFree) >= kFairPair;
     }
@@ -186,32 +147,6 @@ bool OneDScanRecord::MatchesBestLines() const {
                      [&](int a, int b) { return RunCountOf(probeLines[a]) > RunCountOf(probeLines[b]); });
     return CompareRuns(probeLines[order[0]].GetSegmentInfoVector(), probeLines[order[1]].GetSegmentInfoVector(),
                        CountTolerance(), RunAlignment::kFree) >= kSurePair;
-}
-
-// Strokes of letters may be as wide on two lines, but not in the same places.
-bool OneDScanRecord::BarsRunOn() const {
-    constexpr float kLeastCorrelation = 0.57f;  // codes have 0.6 and more, nearly all words less
-    constexpr int kMostShift = kInkSamples / 33;
-    std::array<InkSamples, kLines> ink;
-    std::transform(probeLines.begin(), probeLines.end(), ink.begin(), SampleInk);
-    float sum = 0;
-    for (int k = 0; k + 1 < kLines; ++k) {
-        float best = 0;
-        for (int shift = -kMostShift; shift <= kMostShift; ++shift) {
-            best = std::max(best, Correlate(ink[k], ink[k + 1], shift));
-        }
-        sum += best;
-    }
-    return sum >= (kLines - 1) * kLeastCorrelation;
-}
-
-// One line may run between the rows of a stacked code, where bars and spaces take turns.
-bool OneDScanRecord::AreStripes() const {
-    constexpr int kMostRunsOfPharmacode = 31;
-    const bool mayBePharmacode = (enabledFormats & BF_PHARMACODE_ONE_TRACK) != 0;
-    return std::count_if(probeLines.begin(), probeLines.end(), [=](const OV_BinaryImageProbeLine& line) {
-               return (!mayBePharmacode || RunCountOf(line) > kMostRunsOfPharmacode + 2) && CrossesStripes(line);
-           }) > 1;
 }
 
 void OneDScanRecord::TestSequence(float narrowEstimate, bool enableSequenceTest) {
@@ -288,8 +223,8 @@ void OneDScanRecord::TestWholeLines(const std::vector<const OV_BinaryImageProbeL
 
 void OneDScanRecord::JudgeWidths(RunWidthHistogram& bars, RunWidthHistogram& spaces, int runCount, float narrowEstimate,
                                  bool mayBeUniform, bool enableSequenceTest) {
-    barSequenceResult = AnalyzeBarSequence(bars, spaces, runCount, narrowEstimate, this, 0, mayBeUniform,
-                                           enableSequenceTest);
+    barSequenceResult =
+        AnalyzeBarSequence(bars, spaces, runCount, narrowEstimate, this, 0, mayBeUniform, enableSequenceTest);
     if (barSequenceResult == BSV_REFUSED) isOned = false;
 }
 

@@ -44,9 +44,6 @@ private:
     bool HasThinSpecks() const;
     void CompareNeighbours();
     bool MatchesBestLines() const;
-    bool HasRunsOfCode() const;
-    bool BarsRunOn() const;
-    bool AreStripes() const;
     void TestSequence(float narrowEstimate, bool enableSequenceTest);
     void TestWindows(const std::vector<const OV_BinaryImageProbeLine*>& lines, const OV_BinaryImageProbeLine& longest,
                      float narrowEstimate, bool enableSequenceTest);
@@ -58,7 +55,6 @@ private:
 
     std::array<int, 4> mSimilarities{};  // of lines k and k + 1
     int mBestSimilarity = -1, mBestLine = -1;
-    bool mIsThinPrint = false;  // specks may be elements
 };
 
 }  // namespace orvane::lvx

@@ -114,8 +114,7 @@ void SmallStepBoundAdjuster::RefineQREdgeByFinders(int edgeIndex, Probe& found,
     const OVPoint_<int>& corner = line.GetStartPoint();
     const int distance = MathUtils::truncate(found.GetStartPoint().DistanceTo(corner));
     const bool isNear = !image->isValidPoint(corner) || 10LL * distance <= MathUtils::truncate(line.GetRealLength());
-    const float contrast = ContrastOf(found, 1);
-    if (isNear && contrast >= kClearContrast) return;
+    if (isNear && ContrastOf(found, 1) >= kClearContrast) return;
 
     const LVX_CodeArea& area = *edgeSet->codeArea;
     const auto centre = [&](int index) {
@@ -146,8 +145,7 @@ void SmallStepBoundAdjuster::RefineQREdgeByFinders(int edgeIndex, Probe& found,
         const int steps = reach > unit ? kMostSteps : MathUtils::truncate(double{kMostSteps} * unit / reach + 0.5);
         start = SearchPivotLine(start, edgeIndex - 1, sideCode, steps, std::min(unit, reach), kWeightOfFreeEnd);
     }
-    // A wrong finder pattern must not lead away from a border.
-    if (ContrastOf(start, 1) > contrast) found = std::move(start);
+    found = std::move(start);
 }
 
 void SmallStepBoundAdjuster::InitQRCornerLimits() {

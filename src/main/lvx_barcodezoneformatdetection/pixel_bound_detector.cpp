@@ -27,7 +27,7 @@ public:
         mBaseStep = baseStep >= 1 ? baseStep : std::max(2, length / 10);
         mSlowDownTravel = std::min(3 * int64_t{mBaseStep}, int64_t{MathUtils::truncate(0.35 * length)});
         mTiltStep = std::clamp(MathUtils::truncate(0.02 * length), 1, 5);
-        mBest.line = line;
+        mBest.line = mCurrent.line = line;
     }
 
     EdgeLineEvaluation Run() {

@@ -26,7 +26,7 @@ int RotationByInnerInk(float first, float second) {
     return second > 1.5f * first ? -1 : 0;
 }
 
-// Pixels inward, 0 where the format's border has light places all along.
+// Pixels inward to a second line, for formats whose border has light places all along; 0 = none.
 int GetInnerDistance(uint32_t groups, float moduleSize) {
     if (groups == BFG_MAXICODE) return std::max(MathUtils::truncate(1.5f * moduleSize), 3);
     const int halfModule = MathUtils::truncate(moduleSize / 2);
@@ -34,16 +34,22 @@ int GetInnerDistance(uint32_t groups, float moduleSize) {
 }
 
 InnerSide MeasureInnerSide(Probe& probe, uint32_t groups, float moduleSize) {
-    constexpr float kFullScoreInk = 0.4f, kClear = 0.1f, kMostlyClear = 0.2f;
+    constexpr float kClear = 0.1f, kMostlyClear = 0.2f;
+    const float fullScoreInk = groups == BFG_LINEAR ? 0.6f : 0.4f;
     InnerSide side;
-    const int distance = GetInnerDistance(groups, moduleSize);
-    if (distance == 0) return side;
-    const NeighbourRecord& record = probe.GetRecord(probe.GetRecordIndex(-distance));
-    const float first = record.firstHalfRatio, second = record.secondHalfRatio;
-    side.isFirstHalfClear = first < kClear;
-    side.isSecondHalfClear = second < kClear;
-    side.isMostlyClear = record.firstHalfInk + record.secondHalfInk < kMostlyClear * probe.GetPixelCount();
-    const float share = (first + second) / 2 / kFullScoreInk;
+    float first = 0, second = 0;
+    const auto measure = [&](int index) {
+        const NeighbourRecord& record = probe.GetRecord(index);
+        first = std::max(first, record.firstHalfRatio);
+        second = std::max(second, record.secondHalfRatio);
+        side.isFirstHalfClear = side.isFirstHalfClear && record.firstHalfRatio < kClear;
+        side.isSecondHalfClear = side.isSecondHalfClear && record.secondHalfRatio < kClear;
+        side.isMostlyClear =
+            side.isMostlyClear && record.firstHalfInk + record.secondHalfInk < kMostlyClear * probe.GetPixelCount();
+    };
+    measure(Probe::kOneInside);
+    if (const int distance = GetInnerDistance(groups, moduleSize)) measure(probe.GetRecordIndex(-distance));
+    const float share = (first + second) / 2 / fullScoreInk;
     side.score = std::min(MathUtils::truncate(share * share * 100), 100);
     side.rotation = RotationByInnerInk(first, second);
     return side;

@@ -27,36 +27,6 @@ bool HasGoodTiming(const QRStructure& structure, int edge) {
                                                  structure.TimingBefore(edge + 1).record.count) >= kLeastTimingScore;
 }
 
-// Whether light modules part the pattern from the data on both sides: data that look like one have none.
-bool HasSeparator(const OVMatrix* image, const QRFinderEntry& finder) {
-    constexpr int kSteps = 8;  // of a quarter module: the pattern's inner corner is known roughly
-    constexpr float kMostInk = 0.15f;
-    const OVQuadPoints& corners = finder.record.corners;
-    const int inner = finder.GetInnerCorner();
-    const OVPoint_<int>&corner = corners[inner & 3], &outer = corners[(inner + 2) & 3];
-    const auto isLightBeside = [&](const OVPoint_<int>& end) {
-        const double length = std::max(end.DistanceTo(outer), 1.0);
-        for (int step = 0; step <= kSteps; ++step) {
-            const double distance = 0.5 + finder.record.moduleSize * step / 4;
-            const int x = MathUtils::round(static_cast<float>((end.x - outer.x) / length * distance));
-            const int y = MathUtils::round(static_cast<float>((end.y - outer.y) / length * distance));
-            const OV_BinaryImageProbeLine line({image, {corner.x + x, corner.y + y}, {end.x + x, end.y + y}}, 0);
-            if (line.CalcWhitePixelRatio() < kMostInk) return true;
-        }
-        return false;
-    };
-    return isLightBeside(corners[(inner + 1) & 3]) && isLightBeside(corners[(inner + 3) & 3]);
-}
-
-// Micro QR codes have 11 to 17 modules on each side.
-bool FitsMicroQR(const OV_Quad& zone, const FinderPatternRecord& finder) {
-    constexpr float kFewestModules = 10, kMostModules = 18;
-    return std::all_of(zone.GetEdges().begin(), zone.GetEdges().end(), [&](const OV_LineSegmentEnhanced& edge) {
-        const float modules = edge.GetRealLength() / finder.moduleSize;
-        return modules > kFewestModules && modules < kMostModules;
-    });
-}
-
 }  // namespace
 
 QRCodeClassifier::QRCodeClassifier(const OVMatrix* image, const LVX_CodeArea& codeArea,
@@ -95,42 +65,20 @@ void QRCodeClassifier::TakeOverRecords(const LVX_CodeArea& codeArea) {
 }
 
 void QRCodeClassifier::ComputeFeatures() {
-    if (mStructure.CountFinders() < 3) {
-        SearchMissingFinders();
-        if (workArea.formats.HasAnyFormat(BFG_MICRO_QR) && !HasSeparatedFinder()) SearchMicroQRFinder();
-    }
+    if (mStructure.CountFinders() < 3) SearchMissingFinders();
     ProbeTimingPatterns(image, mStructure);
     mHasEvidence = FindEvidence() && HasSquareFinders();
 }
 
 void QRCodeClassifier::SearchMissingFinders() {
-    constexpr float kReach = 0.4f;
     for (int corner = 0; corner < 4; ++corner) {
         QRFinderEntry& finder = mStructure.finders[corner];
         if (finder.IsPresent()) continue;
         FinderPatternRecord record;
-        if (QRCornerSearchRegion(image, OV_Quad(workArea, corner)).SearchFinder(record, kReach)) {
+        if (QRCornerSearchRegion(image, OV_Quad(workArea, corner)).SearchFinder(record)) {
             finder = {QREvidenceSource::kSearch, record};
         }
     }
-}
-
-// The only pattern of such a code takes up to two thirds of a side.
-void QRCodeClassifier::SearchMicroQRFinder() {
-    constexpr float kReach = 0.7f;
-    for (int corner = 0; corner < 4; ++corner) {
-        QRFinderEntry finder{QREvidenceSource::kSearch, {}};
-        if (!QRCornerSearchRegion(image, OV_Quad(workArea, corner)).SearchFinder(finder.record, kReach)) continue;
-        if (!FitsMicroQR(workArea, finder.record) || !HasSeparator(image, finder)) continue;
-        mStructure = QRStructure();
-        mStructure.finders[corner] = finder;
-        return;
-    }
-}
-
-bool QRCodeClassifier::HasSeparatedFinder() const {
-    return std::any_of(std::begin(mStructure.finders), std::end(mStructure.finders),
-                       [this](const auto& finder) { return finder.IsPresent() && HasSeparator(image, finder); });
 }
 
 bool QRCodeClassifier::FindEvidence() { return FindThreeFinders() || FindFindersAndTimings() || FindWeightedChain(); }
@@ -237,8 +185,7 @@ bool QRCodeClassifier::UpdateCodeArea(LVX_CodeArea& codeArea) {
     BarcodeFormatContainer& formats = codeArea.formats;
     const int finderCount = mStructure.CountFinders();
     const bool hasThreeFinders = mHasEvidence && CountFindersFrom(mMissingCorner + 1) == 3;
-    const bool isDataMatrix = (formats.groups & formats.confirmedGroups & BFG_DATAMATRIX) && !HasSeparatedFinder();
-    if (finderCount < 1 || isDataMatrix) {
+    if (finderCount < 1) {
         formats.RemoveFormats(BFG_QR | BFG_MICRO_QR);
         return false;
     }

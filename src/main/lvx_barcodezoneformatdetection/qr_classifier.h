@@ -17,8 +17,6 @@ public:
 private:
     void TakeOverRecords(const LVX_CodeArea& codeArea);
     void SearchMissingFinders();
-    void SearchMicroQRFinder();
-    bool HasSeparatedFinder() const;
     bool FindEvidence();
     bool FindThreeFinders();
     bool FindFindersAndTimings();

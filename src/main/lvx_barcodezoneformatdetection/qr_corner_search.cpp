@@ -17,12 +17,6 @@ constexpr int kInk = 255;
 
 constexpr float kLeastTolerance = 2;  // pixels of a run's width
 
-// A line along a tilted border crosses the steps of its pixels.
-bool CrossesSteps(const OV_BinaryImageProbeLine& line) {
-    const std::vector<SegmentInfo>& runs = line.GetSegmentInfoVector();
-    return std::any_of(runs.begin(), runs.end(), [](const SegmentInfo& run) { return run.length == 1; });
-}
-
 }  // namespace
 
 QRCornerSearchRegion::QRCornerSearchRegion(const OVMatrix* image, const OV_Quad& quad) : mImage(image), mQuad(quad) {
@@ -31,27 +25,26 @@ QRCornerSearchRegion::QRCornerSearchRegion(const OVMatrix* image, const OV_Quad&
     std::tie(mShortHeight, mLongHeight) = std::minmax({edges[1].GetPixelLength(), edges[3].GetPixelLength()});
 }
 
-bool QRCornerSearchRegion::SearchFinder(FinderPatternRecord& record, float reach) {
-    ProbeAcross(reach);
+bool QRCornerSearchRegion::SearchFinder(FinderPatternRecord& record) {
+    ProbeAcross();
     std::vector<Cluster> clusters = ClusterHits();
     return std::any_of(clusters.begin(), clusters.end(), [&](Cluster& cluster) { return Verify(cluster, record); });
 }
 
-void QRCornerSearchRegion::ProbeAcross(float reach) {
-    constexpr int kStep = 3, kUsualLines = 5;
-    const int probedPart = MathUtils::truncate(reach * kWholeLine);
-    constexpr int kPixelsBefore = 10;
-    int mostLines = kUsualLines, widestInk = 0;
-    bool isFound = false;
-    for (int depth = 1; depth < reach * mLongHeight && static_cast<int>(mLines.size()) <= mostLines; depth += kStep) {
+void QRCornerSearchRegion::ProbeAcross() {
+    constexpr int kStep = 3, kUsualLines = 5, kPixelsBefore = 10;
+    constexpr float kReach = 0.4f;  // as a share of the quad's sides
+    constexpr int kProbedPart = 4000;
+    int mostLines = kUsualLines;
+    for (int depth = 1; depth < kReach * mLongHeight && static_cast<int>(mLines.size()) <= mostLines; depth += kStep) {
         const OV_LineSegmentEnhanced line = mQuad.GetTranslatedEdge(0, QED_INWARD, depth);
         const bool hasHit =
-            ProbeLine(line, true, true, -kPixelsBefore * kWholeLine / line.GetPixelLength(), probedPart);
-        if (hasHit && !(2 * mHits.back().width < widestInk && CrossesSteps(mLines.back()))) {
+            ProbeLine(line, true, true, -kPixelsBefore * kWholeLine / line.GetPixelLength(), kProbedPart);
+        if (hasHit) {
             // Lines through the pattern's centre part are enough.
             mostLines = std::min(mostLines, MathUtils::round(1.2f * mHits.back().width / kStep));
-            isFound = true;
-        } else if (!isFound) {
+        } else if (mHits.empty()) {
+            int widestInk = 0;
             for (const SegmentInfo& run : mLines.back().GetSegmentInfoVector()) {
                 if (run.colour == kInk) widestInk = std::max(widestInk, run.length);
             }
@@ -85,7 +78,7 @@ void QRCornerSearchRegion::ScanRuns(bool isAcross, int linePosition) {
         const int widths[5] = {width(0), width(1), width(2), width(3), width(4)};
         int sum = std::accumulate(widths, widths + 5, 0);
         const FinderRunMatch match = MatchFinderRuns(widths, kLeastTolerance);
-        if (match.score >= 0) {
+        if (match.isFound) {
             AddHit(match.isInPairs ? kPairs : kStrict, first, sum, match.score, isAcross, linePosition);
             continue;
         }
@@ -136,17 +129,10 @@ bool QRCornerSearchRegion::Matches(const Cluster& cluster, const Hit& hit, int w
         return std::abs(place - mHits[member].linePosition) <= distance;
     };
     if (!hit.isAcross) {
-        // In a tilted code, a line along the pattern's border may look like a poor hit among good ones.
-        const auto isGood = [this](int member) { return mHits[member].kind == kStrict; };
-        const auto goodLines = std::count_if(cluster.across.begin(), cluster.across.end(), isGood);
-        const bool areMostGood = 2 * goodLines > static_cast<int>(cluster.across.size());
-        const auto counts = [&](int member) { return !areMostGood || isGood(member); };
-        const auto first = std::find_if(cluster.across.begin(), cluster.across.end(), counts);
-        const auto last = std::find_if(cluster.across.rbegin(), cluster.across.rend(), counts);
         const int64_t twoModules = int64_t{hit.width} * 2 * kWholeLine / (int64_t{height} * 7);
         return hit.width >= 3.5f * cluster.moduleSize && hit.width <= 14 * cluster.moduleSize &&
-               isNear(hit.centre, *first, static_cast<float>(twoModules)) &&
-               isNear(hit.centre, *last, static_cast<float>(twoModules));
+               isNear(hit.centre, cluster.across.front(), static_cast<float>(twoModules)) &&
+               isNear(hit.centre, cluster.across.back(), static_cast<float>(twoModules));
     }
     const float fourModules = cluster.moduleSize * kWholeLine * 4 / height;
     return std::abs(hit.width - 7 * cluster.moduleSize) <= 2 * cluster.moduleSize &&

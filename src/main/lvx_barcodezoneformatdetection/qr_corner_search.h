@@ -14,7 +14,7 @@ class QRCornerSearchRegion {
 public:
     // The corner is vertex 0 of the quad.
     QRCornerSearchRegion(const OVMatrix* image, const OV_Quad& quad);
-    bool SearchFinder(FinderPatternRecord& record, float reach);  // as a share of the quad's sides
+    bool SearchFinder(FinderPatternRecord& record);
 
 private:
     // How the runs of a line resemble the ratio 1:1:3:1:1.
@@ -43,7 +43,7 @@ private:
         int score = 0;
     };
 
-    void ProbeAcross(float reach);
+    void ProbeAcross();
     bool ProbeLine(const OV_LineSegmentEnhanced& line, bool isAcross, bool ignoresSpecks, int windowBegin,
                    int windowEnd);
     void ScanRuns(bool isAcross, int linePosition);

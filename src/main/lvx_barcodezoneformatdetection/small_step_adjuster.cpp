@@ -6,7 +6,6 @@
 #include <utility>
 
 #include "main/lvx_barcodezoneformatdetection/datamatrix_edge_score.h"
-#include "main/lvx_barcodezoneformatdetection/ink_border.h"
 #include "platform/base/mathutils.h"
 #include "platform/base/ovlog.h"
 #include "settings/mode_values.h"
@@ -59,10 +58,7 @@ int SmallStepBoundAdjuster::SearchBoundLine(const OV_LineSegmentEnhanced& line, 
     }
     mSearch.distanceLimit = distanceLimit;
     InitDistanceLimits();
-    if (!TakeClearBorder(mSearch.input)) {
-        while (mSearch.iterations < mSearch.maxIterations && !TakeStep()) {
-        }
-        TakeClearBorder(OV_LineSegmentEnhanced(mResult));
+    while (mSearch.iterations < mSearch.maxIterations && !TakeStep()) {
     }
     UpdateEdgeVerification();
     WriteBack();
@@ -106,62 +102,12 @@ void SmallStepBoundAdjuster::BeginSearch(const OV_LineSegmentEnhanced& line, int
     const float moduleSize = edgeSet->GetModuleSize();
     if (moduleSize > 0) mUnit = std::max(1, MathUtils::truncate(moduleSize / 20));
     mProbeWidth = ChooseProbeWidth();
-    constexpr int kModulesOfWidestBar = 9;  // of the start pattern of PDF417, with some ink spread
     search.maxDarkShift = std::max(10, 2 * mProbeWidth);
-    if (IsLinearFamily(edgeSet->GetGroups())) {
-        search.maxDarkShift = std::max(search.maxDarkShift, MathUtils::truncate(kModulesOfWidestBar * moduleSize));
-    }
 
     const bool collectRuns = edgeSet->GetGroups() & BFG_DATAMATRIX;
     mProbe = mResult = mBest = mBestDataMatrix = Probe(collectRuns);
     mBestDataMatrix.dataMatrixScore = 0;
     bestInsideScore = -1;
-}
-
-// A line near the border of an isolated code needs no search.
-bool SmallStepBoundAdjuster::TakeClearBorder(const OV_LineSegmentEnhanced& line) {
-    InkBorderSearch search;
-    search.sideCode = mSearch.sideCode;
-    search.reach = GetReachOfBorder();
-    search.thinnestInk = MathUtils::truncate(edgeSet->GetModuleSize() / 3);
-    search.wantsOutermost = IsLinearFamily(edgeSet->GetGroups()) && mSearch.edgeIndex % 2 == 1;
-    if (edgeSet->GetGroups() == BFG_DATABAR && mSearch.edgeIndex % 2 == 1) {
-        // Rows of stacked symbols begin and end with a bar or with a space.
-        search.raggedness = MathUtils::truncate(edgeSet->GetModuleSize()) + 1;
-    }
-    std::optional<OV_LineSegmentEnhanced> border;
-    if (edgeSet->GetGroups() == BFG_MAXICODE) {
-        // Its zone is guessed from the bull's-eye, and its sparse rows look like borders.
-        constexpr float kModulesOfGuess = 6;
-        InkBorderSearch outline = search;
-        outline.reach = MathUtils::truncate(kModulesOfGuess * edgeSet->GetModuleSize());
-        outline.wantsOutermost = true;
-        border = FindInkBorder(*image, line, outline);
-    }
-    if (!border) border = FindInkBorder(*image, line, search);
-    if (!border) return false;
-    const double distance = border->GetMidPoint().DistanceTo(mSearch.input.GetMidPoint());
-    if (mSearch.distanceLimit >= 1 && MathUtils::truncate(distance) > mSearch.distanceLimit) return false;
-    PlaceProbe(*border, mProbeWidth);
-    mResult = mProbe;
-    mSearch.hasClearBorder = true;
-    return true;
-}
-
-// A locator is wrong by two modules at most; without their size, by a small part of the zone.
-int SmallStepBoundAdjuster::GetReachOfBorder() const {
-    constexpr float kModules = 2.5f;
-    constexpr int kRounding = 2, kPartOfZone = 16;
-    const float moduleSize = edgeSet->GetModuleSize();
-    if (moduleSize > 0) return MathUtils::truncate(kModules * moduleSize) + kRounding;
-    if (!edgeSet->codeArea) return 0;
-    if (IsLinearFamily(edgeSet->GetGroups())) {
-        return MathUtils::truncate(std::max(CalcSimilar1DModuleSize(1, 3), 1.0f)) + kRounding;
-    }
-    const OVQuadEdges& edges = edgeSet->GetEdges();
-    const float depth =
-        edges[(mSearch.edgeIndex + 1) % 4].GetRealLength() + edges[(mSearch.edgeIndex + 3) % 4].GetRealLength();
-    return MathUtils::truncate(depth / 2 / kPartOfZone) + kRounding;
 }
 
 // How far outside the line looks for more of the code, in units: beyond a light row of modules.
@@ -171,14 +117,13 @@ int SmallStepBoundAdjuster::ChooseProbeWidth() const {
     const float moduleSize = edgeSet->GetModuleSize();
     const auto modules = [=](float count) { return MathUtils::truncate(count * moduleSize); };
     const bool isMeasured = moduleSize > 0;
-    if (groups == BFG_AZTEC) return isMeasured ? modules(1.5f) : std::max(kUsualWidth, mMeanRun);
-    if (groups & BFG_QR) return isMeasured ? modules(1) : std::max(kUsualWidth, mMeanRun);
+    if (groups == BFG_AZTEC) return isMeasured ? modules(1.5f) : kUsualWidth;
+    if (groups & BFG_QR) return isMeasured ? modules(1) : kUsualWidth;
     if (groups != 0 && !(groups & ~(BFG_PDF417 | BFG_MICRO_PDF417))) {
         if (isMeasured) return modules(0.5f);
         return MathUtils::truncate(2 * std::max(CalcSimilar1DModuleSize(1, 3), 1.0f));
     }
-    if (isMeasured) return IsLinearFamily(groups) ? 1 : modules(0.5f);
-    return std::max(1, mMeanRun);
+    return IsLinearFamily(groups) || !isMeasured ? 1 : modules(0.5f);
 }
 
 // Moves the line, looks at it and chooses the next move; true when the search is over.
@@ -201,10 +146,6 @@ bool SmallStepBoundAdjuster::TakeStep() {
     const double wayFromInput = mProbe.GetMidPoint().DistanceTo(search.input.GetMidPoint());
     if (MathUtils::truncate(wayFromInput) > kLeavingDistance) workingFlag = 1;
     EvaluateProbeLine(mProbe, search.edgeIndex);
-    const bool wasInside = search.isInside;
-    search.isInside = mProbe.status == BLS_INSIDE;
-    if (search.iterations > 1 && search.isInside != wasInside && TakeClearBorder(OV_LineSegmentEnhanced(mProbe)))
-        return true;
     const NeighbourRecord& outer = mProbe.GetRecord(Probe::kOneOutside);
     search.firstHalfChanges = std::max(search.firstHalfChanges, outer.firstHalfChanges);
     search.secondHalfChanges = std::max(search.secondHalfChanges, outer.secondHalfChanges);

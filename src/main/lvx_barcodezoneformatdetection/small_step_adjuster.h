@@ -35,8 +35,6 @@ public:
     void RefineQREdgeByFinders(int edgeIndex, BdProbeLineWithNeighbour& found,
                                const OV_LineSegmentEnhanced& line) const;
 
-    // For zones whose modules nobody has measured: how long the runs of colour in them are, pixels.
-    void SetMeanRun(int meanRun) { mMeanRun = meanRun; }
     int GetProbeWidth() const { return mProbeWidth; }
 
 private:
@@ -81,7 +79,7 @@ private:
         int startsOutside = 0, endsOutside = 0, clamps = 0;  // of the image
         int rotations = 0, maxRotations = 15;
         int exhaustedSteps = 0;
-        bool isInside = false, wasOutside = false, hasBegunOutside = false;  // of the code
+        bool wasOutside = false, hasBegunOutside = false;  // of the code
         int accumulatedShift = 0, shiftCap = 0;
         bool hasPassedShiftCap = false;
         int outwardRun = 0;
@@ -90,13 +88,11 @@ private:
         int maxDarkShift = 0;
 
         int bestIteration = 0;
-        bool hasLimitProbe = false, hasClearBorder = false;
+        bool hasLimitProbe = false;
     };
 
     void BeginSearch(const OV_LineSegmentEnhanced& line, int edgeIndex, int step, int maxStep);
     int ChooseProbeWidth() const;
-    bool TakeClearBorder(const OV_LineSegmentEnhanced& line);
-    int GetReachOfBorder() const;
     bool TakeStep();
     bool ApplyMove();
     void Translate(int shift);
@@ -150,7 +146,6 @@ private:
     BdProbeLineWithNeighbour mBest, mBestDataMatrix;
     BdProbeLineWithNeighbour mLimitProbe;  // accepted when a distance limit was first hit
     int mProbeWidth = 3;                   // units
-    int mMeanRun = 0;                      // 0 = unknown
     int mUnit = 1;                         // pixels between neighbouring lines
     int mInitialLengths[4];
 };

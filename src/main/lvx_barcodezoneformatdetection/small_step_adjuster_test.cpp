@@ -67,7 +67,7 @@ TEST(SmallStepAdjuster, AFreeLineNeedsNoZone) {
     CodeAreaEdgeSet edges(line, 0);
     SmallStepBoundAdjuster adjuster(&edges, image.get());
     adjuster.SearchBoundLine(line, 0, 2);
-    EXPECT_NEAR(edges.GetEdges()[0].GetStartPoint().y, kCode.y, 3);
+    EXPECT_NEAR(edges.GetEdges()[0].GetStartPoint().y, kCode.y - 2, 2);  // half of the frame lies outside
     EXPECT_EQ(edges.edgeBounds[0].status, 1);
 }
 

@@ -77,9 +77,6 @@ void CodeAreaBoundDetector::AdjustBoundsBySmallStep() {
         OVLog::m_instance.WriteTextLog(9, "orignal codeArea %s", area.ToText().c_str());
     }
     mSmallStepAdjuster = MakeOVRefOfObject<SmallStepBoundAdjuster>(edgeSet, image);
-    if (area.localizationMode == LM_STATISTICS) {
-        mSmallStepAdjuster->SetMeanRun(MathUtils::truncate(MeasureMeanRun(area, *image)));
-    }
     mPassCount = 0;
     for (StartLines& starts : mStartLines) starts = StartLines();
 
@@ -136,11 +133,11 @@ void CodeAreaBoundDetector::SearchEdge(int edgeIndex) {
 }
 
 bool CodeAreaBoundDetector::ShouldTryEdge(int edgeIndex) const {
-    constexpr float kShortEdge = 5;
+    constexpr float kShortEdge = 15;
     const uint32_t groups = mCodeArea->formats.groups;
     if (groups == BFG_QR || groups == (BFG_QR | BFG_MICRO_QR)) {
-        // Between three finder patterns, the edges that meet at the free corner deserve another look.
-        return !IsVerified(edgeIndex) || (CountFinderPatterns() == 3 && (edgeIndex == 1 || edgeIndex == 2));
+        // Three finder patterns leave only the edges that meet at the free corner in doubt.
+        return CountFinderPatterns() == 3 ? edgeIndex == 1 || edgeIndex == 2 : !IsVerified(edgeIndex);
     }
     return !IsVerified(edgeIndex) && (mCodeArea->GetEdges()[edgeIndex].GetRealLength() > kShortEdge ||
                                       mCodeArea->localizationMode == LM_SCAN_DIRECTLY);
@@ -174,9 +171,8 @@ bool CodeAreaBoundDetector::IsSmallStepDone(const EdgeFlags& verifiedBefore) con
 }
 
 bool CodeAreaBoundDetector::SmallStepShouldStop(const EdgeFlags& verifiedBefore) const {
-    constexpr int kMostPasses = 3, kMostPassesFromMiddle = 6;
-    const int mostPasses = mCodeArea->localizationMode == LM_STATISTICS ? kMostPassesFromMiddle : kMostPasses;
-    if (mPassCount > mostPasses || AreAllEdgesVerified()) return true;
+    constexpr int kMostPasses = 3;
+    if (mPassCount > kMostPasses || AreAllEdgesVerified()) return true;
     for (int i = 0; i < 4; ++i) {
         if (IsVerified(i) != verifiedBefore.isSet[i]) return false;
     }

@@ -130,12 +130,10 @@ bool SmallStepBoundAdjuster::CheckDistanceLimits(bool ends[2]) const {
     const int maxDistance = mSearch.maxDistance;
     const OVPoint_<int> middle = mProbe.GetMidPoint();
     bool isTooFar = MathUtils::truncate(middle.DistanceTo(mSearch.input.GetMidPoint())) > maxDistance;
-    // Several searches together don't lead farther out either, unless bars were found in part only.
-    if (!IsLinearFamily(edgeSet->GetGroups())) {
-        const int axis = mSearch.sideCode < 2 ? 1 : 0;
-        const OVPoint_<int> first = edgeSet->snapshotEdges[mSearch.edgeIndex].GetMidPoint();
-        isTooFar = isTooFar || (middle[axis] - first[axis]) * mSearch.outward > maxDistance;
-    }
+    // Several searches together don't lead farther out either.
+    const int axis = mSearch.sideCode < 2 ? 1 : 0;
+    const OVPoint_<int> first = edgeSet->snapshotEdges[mSearch.edgeIndex].GetMidPoint();
+    isTooFar = isTooFar || (middle[axis] - first[axis]) * mSearch.outward > maxDistance;
     if (isTooFar || mSearch.inwardRoom < 1 || mSearch.outwardRoom < 1) return true;
 
     const int limits[2] = {mSearch.startLimit, mSearch.endLimit};
@@ -366,7 +364,7 @@ void SmallStepBoundAdjuster::UpdateEdgeVerification() {
     if (groups == BFG_MAXICODE) return VerifyMaxiCodeEdge();
     if (groups == BFG_DATAMATRIX) return VerifyDataMatrixEdge();
     const bool endsAtFreeCorner = mSearch.edgeIndex == 1 || mSearch.edgeIndex == 2;
-    if (groups == BFG_QR && edgeSet->codeArea && endsAtFreeCorner && !mSearch.hasClearBorder) {
+    if (groups == BFG_QR && edgeSet->codeArea && endsAtFreeCorner) {
         const FinderPatternRecord(&finders)[4] = edgeSet->codeArea->finderPatterns;
         const auto present = std::count_if(std::begin(finders), std::end(finders),
                                            [](const FinderPatternRecord& finder) { return finder.score >= 0; });
@@ -379,7 +377,7 @@ void SmallStepBoundAdjuster::VerifyMaxiCodeEdge() {
     constexpr int kWidth = 2;
     int& status = edgeSet->GetEdgeBounds()[mSearch.edgeIndex].status;
     status = IsBoundLineByProbe(mResult, mSearch.edgeIndex);
-    if (status != 1 || mSearch.hasClearBorder) return;
+    if (status != 1) return;
     OV_LineSegmentEnhanced farther = mResult;
     farther.TranslateBasedOnDirection(LSTD_LEFT, MathUtils::truncate(edgeSet->GetModuleSize()));
     if (farther.IsOutOfBounds(imageWidth, imageHeight)) return;

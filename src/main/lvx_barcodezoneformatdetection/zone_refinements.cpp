@@ -54,8 +54,7 @@ int FindRotationOfMaxiCode(const OVMatrix& image, const OV_Quad& quad, const int
     constexpr int kNearlyDiagonal = 35;
     constexpr float kLeastSpread = 0.3f, kLeastScore = 1.2f, kGoodUpright = 1.1f;
     const float leastGain = upright > kGoodUpright ? 0.35f : 0.3f;
-    const bool isHigh = best > kLeastScore || best > 2 * upright;  // small dots give low scores
-    const bool isClear = best - worst > kLeastSpread && isHigh && best - upright > leastGain;
+    const bool isClear = best - worst > kLeastSpread && best > kLeastScore && best - upright > leastGain;
     return isClear && std::abs(bestAngle - kQuarter / 2) < kNearlyDiagonal ? bestAngle : 0;
 }
 

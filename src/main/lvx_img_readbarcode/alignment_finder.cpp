@@ -147,9 +147,7 @@ bool AlignmentPatternFinder::crossCheckDiagonals(int column, int row, int maxCou
     };
     Runs rising, falling;
     if (!measure(1, -1, maxCount, rising) || !measure(-1, -1, maxCount + 1, falling)) return false;
-    // One pixel is no difference: a centre of 2 x 2 pixels has one diagonal through two of them, one beside them.
-    const int difference = std::abs(falling.total() - rising.total());
-    return difference <= 1 || difference < rising.total() * 0.2;
+    return std::abs(falling.total() - rising.total()) < rising.total() * 0.2;
 }
 
 }  // namespace matrixcore::qrcode

@@ -20,11 +20,10 @@ HalfCodeword FindHalfCodeword(const QRVersion& version, const ErrorCorrectionLev
     return {};
 }
 
-// Symbol numbers count the levels of all versions in turn. One of another version tells that the grid is wrong.
-bool IsSymbolNumberOfVersion(int symbolNumber, const QRVersion& version) {
-    constexpr int kFirstOfVersion[5] = {0, 1, 3, 5, 8};
-    const int* first = &kFirstOfVersion[-version.versionNumber - 1];
-    return symbolNumber >= first[0] && symbolNumber < first[1];
+// Symbol numbers count the levels of all versions in turn. One of a larger version tells that the grid is wrong.
+bool IsSymbolNumberUpTo(int symbolNumber, const QRVersion& version) {
+    constexpr int kLastOfVersion[4] = {0, 2, 4, 7};
+    return symbolNumber <= kLastOfVersion[-version.versionNumber - 1];
 }
 
 // The two check codewords of M1 find errors. Used to mend one, they would turn every fiftieth damaged symbol into a
@@ -35,7 +34,7 @@ OVRef<DecoderResult> DecodeMicroQRParsed(const Decoder& decoder, BitMatrixParser
     const QRVersion* version = parser.readVersion();
     if (!version) return {};
     const OVRef<FormatInformation> format = parser.readFormatInformation();
-    if (!format || !IsSymbolNumberOfVersion(format->level.bits, *version)) return {};
+    if (!format || !IsSymbolNumberUpTo(format->level.bits, *version)) return {};
     const OVRef<OVArray<unsigned char>> codewords = parser.readCodewords();
     if (!codewords) return {};
 

@@ -88,7 +88,6 @@ namespace {
 // How many sets of finder centres are tried; large symbols get fewer.
 enum class CentreLimit { kUnset, kFirstOnly, kFirstTwo, kAllThree };
 
-constexpr int kByLocatedCorner = 2;  // variant of a candidate
 constexpr int kLargeDimension = 50;  // from here on version blocks are read and centre sets limited
 
 CentreLimit LimitFor(int dimension) {
@@ -145,10 +144,9 @@ struct AlignmentGrid {
 
 class QRSampling {
 public:
-    QRSampling(LVXQRModuleSampler& sampler, const matrixcore::qrcode::FinderPatternInfo& info,
-               const LVX_CodeArea& codeArea, bool takenAsIs, bool keepDetails, int options)
+    QRSampling(LVXQRModuleSampler& sampler, const matrixcore::qrcode::FinderPatternInfo& info, bool takenAsIs,
+               bool keepDetails, int options)
         : sampler(sampler),
-          codeArea(codeArea),
           topLeft(*info.topLeft),
           topRight(*info.topRight),
           bottomLeft(*info.bottomLeft),
@@ -166,13 +164,11 @@ private:
     int readPrintedDimension(int estimated) const;
     void addCandidates(int centreSet, int dimension);
     void searchAlignmentPattern(const QRVersion& version, int dimension);
-    Anchor findLocatedCorner(int dimension) const;
     void addCandidate(int centreSet, int variant, const QRVersion& version, int dimension);
     AlignmentGrid searchAlignmentGrid(const QRVersion& version, const OVMatrix& transform) const;
     void keepFinderDetails(LVXSamplerResult& result) const;
 
     LVXQRModuleSampler& sampler;
-    const LVX_CodeArea& codeArea;
     const FinderPattern &topLeft, &topRight, &bottomLeft;
     const std::array<OVRef<FinderPattern>, 3> patterns;
     const bool takenAsIs, keepDetails;
@@ -272,8 +268,6 @@ void QRSampling::addCandidates(int centreSet, int dimension) {
         if (limit == CentreLimit::kUnset && alignment && !SameCentre(alignment->centers[0], alignment->centers[1])) {
             addCandidate(centreSet, 1, *version, dimensions[k]);
         }
-        // Modules of the data may have passed for the alignment pattern.
-        if (centreSet == 0) addCandidate(centreSet, kByLocatedCorner, *version, dimensions[k]);
     }
 }
 
@@ -292,30 +286,12 @@ void QRSampling::searchAlignmentPattern(const QRVersion& version, int dimension)
     }
 }
 
-// Localization has measured the outline: its corner farthest from the finder patterns.
-Anchor QRSampling::findLocatedCorner(int dimension) const {
-    const PointF estimate(topRight.getX() - topLeft.getX() + bottomLeft.getX(),
-                          topRight.getY() - topLeft.getY() + bottomLeft.getY());
-    const OVQuadPoints& vertices = codeArea.GetVertices();
-    const auto nearest = std::min_element(vertices.begin(), vertices.end(), [&](const auto& a, const auto& b) {
-        return MathUtils::distance(a.x, a.y, estimate.x, estimate.y) <
-               MathUtils::distance(b.x, b.y, estimate.x, estimate.y);
-    });
-    const float side = float(dimension);
-    return {{side, side}, {float(nearest->x) + 1, float(nearest->y) + 1}};  // the far side of the last pixel
-}
-
 // Variants 0 and 1 are the two centres of the alignment pattern.
 void QRSampling::addCandidate(int centreSet, int variant, const QRVersion& version, int dimension) {
     constexpr int kFirstVersionWithGrid = 7;
-    const Anchor corner = variant == kByLocatedCorner ? findLocatedCorner(dimension) : Anchor();
-    const OVRef<OVMatrix> transform =
-        variant == kByLocatedCorner
-            ? FitFinderCentres(PositionOf(topLeft.centers[centreSet]), PositionOf(topRight.centers[centreSet]),
-                               PositionOf(bottomLeft.centers[centreSet]), &corner, dimension, dimension)
-            : matrixcore::qrcode::CreateTransform(
-                  topLeft.centers[centreSet], topRight.centers[centreSet], bottomLeft.centers[centreSet],
-                  alignment ? &alignment->centers[variant] : nullptr, dimension, dimension);
+    const OVRef<OVMatrix> transform = matrixcore::qrcode::CreateTransform(
+        topLeft.centers[centreSet], topRight.centers[centreSet], bottomLeft.centers[centreSet],
+        alignment ? &alignment->centers[variant] : nullptr, dimension, dimension);
     AlignmentGrid grid;
     if ((options & PM_ALIGNMENT_PARTITION) && (version.versionNumber >= kFirstVersionWithGrid || keepDetails)) {
         grid = searchAlignmentGrid(version, *transform);
@@ -428,7 +404,7 @@ void RunQRModuleSampling(LVXQRModuleSampler& sampler, std::vector<OVRef<LVXSampl
     OVLog::m_instance.WriteTextLog(9, "fpFinder.findEx");
     if (!info) return;
 
-    QRSampling sampling(sampler, *info, codeArea, takenAsIs, keepDetails, options);
+    QRSampling sampling(sampler, *info, takenAsIs, keepDetails, options);
     if (sampling.measureModuleSizes()) results = sampling.collectCandidates();
 }
 

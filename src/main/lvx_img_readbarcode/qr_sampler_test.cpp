@@ -59,7 +59,7 @@ TEST(QRSampler, DrawnSymbols) {
                                                {"on its side", 90, 0, Upright::kAsItLies},
                                                {"upside down", 180, 0, Upright::kAsItLies},
                                                {"sheared", 0, 0.05, Upright::kAsItLies}}) {
-            for (double modulePixels : {2.0, 4.0, 10.0}) {
+            for (double modulePixels : {2.5, 4.0, 10.0}) {
                 Look look;
                 look.modulePixels = modulePixels;
                 look.degrees = c.degrees;

@@ -10,17 +10,11 @@ namespace orvane::lvx {
 namespace {
 
 constexpr int kModulesPerCodeword = 17;
-constexpr uint32_t kMatrixGroups = BFG_DATAMATRIX | BFG_QR | BFG_MICRO_QR | BFG_AZTEC;
 
 float MeanModuleSize(const std::vector<PDF417PatternHit>& hits) {
     return std::accumulate(hits.begin(), hits.end(), 0.0f,
                            [](float sum, const PDF417PatternHit& hit) { return sum + hit.moduleSize; }) /
            static_cast<float>(hits.size());
-}
-
-// Some rows of another stacked or matrix code may happen to look like a start or stop pattern.
-bool CoverHalfOfEnd(const std::vector<PDF417PatternHit>& hits) {
-    return std::any_of(hits.begin(), hits.end(), [](const PDF417PatternHit& hit) { return hit.score >= 50; });
 }
 
 }  // namespace
@@ -71,21 +65,20 @@ void PDF417Classifier::SearchEnds() {
     }
 }
 
-// The patterns of one symbol tell the same direction, stand apart and have one module size.
+// Patterns that tell the same direction stand apart and have one module size.
 void PDF417Classifier::DropContradiction() {
     const PDF417PatternHit &a = mHits[0], &b = mHits[1];
     const auto [startA, endA] = std::minmax(a.barStart, a.barEnd);
     const auto [startB, endB] = std::minmax(b.barStart, b.barEnd);
     const bool overlap = startA <= endB && startB <= endA;
     const bool differ = std::abs(a.moduleSize - b.moduleSize) > 0.5f * std::min(a.moduleSize, b.moduleSize);
-    if (a.reversed != b.reversed || overlap || differ) mHits.erase(mHits.begin() + (a.score > b.score ? 1 : 0));
+    if (a.reversed == b.reversed && (overlap || differ)) mHits.erase(mHits.begin() + (a.score > b.score ? 1 : 0));
 }
 
 bool PDF417Classifier::UpdateCodeArea(LVX_CodeArea& codeArea) {
     constexpr int kNotLinear = 2, kMayBeMatrixCode = 1, kManyRuns = 10, kRunsOfLongLinearCode = 30;
     BarcodeFormatContainer& formats = codeArea.formats;
-    const bool mayBeMatrixCode = formats.HasAnyFormat(kMatrixGroups);
-    if (mHits.empty() || (mayBeMatrixCode && !CoverHalfOfEnd(mHits))) {
+    if (mHits.empty()) {
         if (codeArea.linearClassificationState == kNotLinear || codeArea.linearRunCount > kManyRuns) {
             formats.RemoveFormats(BFG_PDF417);
         }
@@ -105,10 +98,10 @@ bool PDF417Classifier::UpdateCodeArea(LVX_CodeArea& codeArea) {
     for (const PDF417PatternHit& hit : mHits) confidence = static_cast<int>(confidence + 0.5 * hit.score);
     formats.AddFormats(BFG_PDF417);
     formats.SetConfidence(BFG_PDF417, static_cast<uint8_t>(confidence));
-    const bool mayBeLinear = codeArea.linearClassificationState != kMayBeMatrixCode ||
-                             codeArea.linearRunCount >= kRunsOfLongLinearCode || !CoverHalfOfEnd(mHits);
+    const bool mayBeLinear =
+        codeArea.linearClassificationState != kMayBeMatrixCode || codeArea.linearRunCount >= kRunsOfLongLinearCode;
     if (hasBothEnds || !mayBeLinear) formats.RemoveFormats(BFG_LINEAR | BFG_DATABAR);
-    formats.RemoveFormats(BFG_MICRO_PDF417 | kMatrixGroups);
+    formats.RemoveFormats(BFG_MICRO_PDF417 | BFG_DATAMATRIX | BFG_QR | BFG_AZTEC);
     return true;
 }
 

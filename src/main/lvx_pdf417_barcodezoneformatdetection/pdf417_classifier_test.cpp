@@ -75,26 +75,6 @@ TEST(PDF417Classifier, TellsWhichWayTheRowsRun) {
     }
 }
 
-// Data near a cut end may look like a start pattern too.
-TEST(PDF417Classifier, KeepsTheClearerOfTwoStartPatterns) {
-    constexpr int kModulesOfPattern = 17;
-    std::mt19937 random(TestSeed(3));
-    DrawnSymbol symbol = DrawSymbol({"55", "PDF417 with a start pattern at both ends", {}});
-    cv::Mat& modules = symbol.modules;
-    const cv::Rect lowerRows(0, modules.rows / 3, kModulesOfPattern, modules.rows - modules.rows / 3);
-    cv::Mat mirrored;
-    cv::flip(modules(lowerRows), mirrored, 1);
-    mirrored.copyTo(modules(lowerRows + cv::Point(modules.cols - kModulesOfPattern, 0)));
-
-    const SymbolPicture picture = MakePicture(symbol, {}, random);
-    for (int firstCorner : {0, 2}) {
-        const SymbolZone zone(picture, BFG_PDF417, firstCorner);
-        ASSERT_TRUE(Classify(zone)) << firstCorner;
-        EXPECT_NEAR(zone.area->pdf417.startPatternPoints[0].x, picture.corners[0].x, 1) << firstCorner;
-        EXPECT_EQ(zone.area->pdf417.reversed, firstCorner == 2) << firstCorner;
-    }
-}
-
 TEST(PDF417Classifier, KeepsTheGroupOnlyWhereLinesWereShort) {
     std::mt19937 random(TestSeed(3));
     struct Case {

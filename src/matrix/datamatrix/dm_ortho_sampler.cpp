@@ -254,9 +254,7 @@ OVRef<LVXSamplerResult> DMOrthoSampler::SupplementLocationInfo(const LVX_CodeAre
     } else {
         GridChoice choice(*this, corners);
         if (isCounted) choice.Try(columns, rows);
-        if (!choice.IsSure() && maySearchSize && (!hints_ || hints_->readsGreyAlone))
-            choice.TryAllSizes(codeArea.sizeSettings.get());
-        if (hints_) hints_->borderScore = MathUtils::round(100 * choice.fit.score);
+        if (!choice.IsSure() && maySearchSize) choice.TryAllSizes(codeArea.sizeSettings.get());
         if (!choice.fit.transform) return {};
         isSizeGuessed = !isCounted || choice.columns != columns || choice.rows != rows;
         columns = choice.columns;

@@ -130,6 +130,7 @@ public:
         mDecoder->nextSectionProcessor = processor.GetNextProcessor();
         mDecoder->regionObject = region;
         mDecoder->sourceImageObject = region->GetSourceImageObject();
+        mDecoder->phaseCache = phaseCache;
         mDecoder->sectionOutput = output;
         mDecoder->sectionType = processor.GetExtraInfo().sectionType;
         mDecoder->taskSetting = &mTask;
@@ -151,7 +152,7 @@ public:
     }
 
     void CompleteResults() {
-        if (!mIsEnough) DecodeLocatedZonesByNetwork(mProcessor, *mDecoder, *mUnit, mOutput);
+        if (!mIsEnough) DecodeLocatedZonesByNetwork(mProcessor, *mDecoder, mOutput);
         MergeLinearResults(mDecoder->binaryImage, mDecoder->binaryTransform, mOutput);
     }
 

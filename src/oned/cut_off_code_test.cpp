@@ -11,7 +11,8 @@ namespace orvane::lvx {
 namespace {
 
 // Industrial 2 of 5: 2 wide bars and a narrow one, two characters, then wide, narrow, wide.
-const std::vector<int> kSymbol{3, 1, 3, 1, 1, 1, 1, 1, 1, 1, 3, 1, 3, 1, 1, 1, 3, 1, 1, 1, 1, 1, 1, 1, 3, 1, 3, 1, 1, 1, 3};
+const std::vector<int> kSymbol{3, 1, 3, 1, 1, 1, 1, 1, 1, 1, 3, 1, 3, 1, 1, 1,
+                               3, 1, 1, 1, 1, 1, 1, 1, 3, 1, 3, 1, 1, 1, 3};
 
 struct Row {
     int paperBefore = 12, paperBehind = 12;  // modules

@@ -51,7 +51,7 @@ TEST(Pharmacode, OtherStripesAreRefused) {
     EXPECT_FALSE(DecodePharmacode(code, 0, 4, BF_CODE_128));
     EXPECT_FALSE(DecodePharmacode(code, 0, 0.5f));                                       // too many modules
     EXPECT_FALSE(DecodePharmacode(testing::DrawSymbol({"51", "117480", {}}, 3), 0, 4));  // too flat
-    EXPECT_FALSE(DecodePharmacode(testing::DrawSymbol({"51", "12", {}}, 40), 0, 4));  // bars that ran together
+    EXPECT_FALSE(DecodePharmacode(testing::DrawSymbol({"51", "12", {}}, 40), 0, 4));     // bars that ran together
     // One space three times as wide as the others, as in codes that lost their thin bars.
     EXPECT_FALSE(DecodePharmacode(testing::DrawElements({1, 2, 3, 2, 1, 6, 1, 2, 3}), 0, 4));
 }

@@ -23,7 +23,7 @@ bool HoldsWholeCharacters(const LVXOnedRowDecoder& row) {
 }
 
 int CountCharacterElements(uint64_t format) {
-    return EntryOf(format & kEanUpcFormats ? uint64_t(BF_EAN_13) : format).characters.pitch;
+    return EntryOf(format & kEanUpcFormats ? uint64_t(BF_EAN_13) : format).characterElements;
 }
 
 int CountCharacters(const LVXOnedRowDecoder& row) {

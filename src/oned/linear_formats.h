@@ -18,20 +18,6 @@ struct FormatTurn {
 constexpr FormatTurn kNotTried = {0};
 constexpr float kNotScored = 0;
 
-// Where the elements of the characters lie behind the start pattern and its gap.
-struct CharacterLayout {
-    int elements = 0;  // of a character; 0 where characters can't be measured apart
-    int pitch = -1;    // from one character to the next, of interleaved ones from one pair to the next
-    int stride = 1;    // from element to element
-    bool isInterleaved = false;
-
-    constexpr int FirstElement(int character) const {
-        return isInterleaved ? character / 2 * pitch + character % 2 : character * pitch;
-    }
-    constexpr int CountElements(int characters) const { return (isInterleaved ? characters / 2 : characters) * pitch; }
-    constexpr int GetEndStride() const { return isInterleaved ? 1 : stride; }
-};
-
 // Where every row has all elements: a multiple of `period`, with `offset` added.
 struct RowStructure {
     int period = 0, offset = 0;
@@ -50,7 +36,7 @@ struct LinearFormat {
     FormatTurn runWidths;                      // widths of one line: DecodeRunsByFormatTable
     FormatTurn directScan;                     // rows of the direct scan: DecodeOnedScanLinesAllFormats
 
-    CharacterLayout characters = {};
+    int characterElements = -1;  // with the gap behind the character; -1 where they vary
     RowStructure wholeRow = {};
     EndPatternRows ends = {};
 
@@ -62,27 +48,27 @@ constexpr uint64_t kFullAscii39 = BF_CODE_39_EXTENDED, kForms39 = kFullAscii39 |
 // In the order in which a zone is scored. The first three have start and stop patterns that others hardly show: one of
 // them may end the scoring. GS1 DataBar Expanded Stacked is scored by the row before it.
 inline constexpr LinearFormat kLinearFormats[] = {
-    {BF_CODE_39, kForms39, GetCode39Fragment, 1.15f, {1, kFullAscii39}, {1, kForms39}, {9, 10}, {10, 2}, {7, 7, 5}},
-    {BF_CODE_93, 0, GetCode93Fragment, 1.08f, {2}, {4}, {6, 6}, {6, 0}, {2, 2, 2}},
-    {BF_CODE_128, 0, GetCode128Fragment, 1.08f, {3}, {3}, {6, 6}, {6, 0}, {3, 5, 3}},
-    {BF_CODABAR, 0, GetCodabarFragment, 1.08f, {4}, {5}, {7, 8}},
-    {BF_UPC_E, 0, GetEanUpcFragment, 1.02f, {5}, {6}, {0, 4}, {33, 1}, {1, 1, 1}},
-    {kEanUpcAFormats, 0, GetEanUpcFragment, 1, kNotTried, kNotTried, {0, 4}},  // scored as one, tried one by one
-    {BF_EAN_13, 0, GetEanUpcFragment, kNotScored, {6}, {2, BF_UPC_A}, {0, 4}, {59, 1}, {0, 0, 0}},
-    {BF_EAN_8, 0, GetEanUpcFragment, kNotScored, {7}, {7}, {0, 4}, {43, 1}, {0, 0, 0}},
-    {BF_UPC_A, 0, GetEanUpcFragment, kNotScored, kNotTried, kNotTried, {0, 4}, {59, 1}, {0, 0, 0}},
-    {BF_ITF, 0, GetTwoOfFiveFragment, 1, {8}, {8}, {5, 10, 2, true}, {}, {6, 6, 4}},
-    {BF_INDUSTRIAL_25, 0, GetTwoOfFiveFragment, 1, {9}, {9}, {5, 10, 2}, {}, {8, 8, 6}},
-    {BF_GS1_DATABAR_LIMITED, 0, nullptr, 1, {12}, {13}, {0, 14}},
-    {BF_MSI_CODE, 0, GetMsiFragment, 1, {13}, {10}, {8, 8}, {}, {9, 9, 7}},
+    {BF_CODE_39, kForms39, GetCode39Fragment, 1.15f, {1, kFullAscii39}, {1, kForms39}, 10, {10, 2}, {7, 7, 5}},
+    {BF_CODE_93, 0, GetCode93Fragment, 1.08f, {2}, {4}, 6, {6, 0}, {2, 2, 2}},
+    {BF_CODE_128, 0, GetCode128Fragment, 1.08f, {3}, {3}, 6, {6, 0}, {3, 5, 3}},
+    {BF_CODABAR, 0, GetCodabarFragment, 1.08f, {4}, {5}, 8},
+    {BF_UPC_E, 0, GetEanUpcFragment, 1.02f, {5}, {6}, 4, {33, 1}, {1, 1, 1}},
+    {kEanUpcAFormats, 0, GetEanUpcFragment, 1, kNotTried, kNotTried, 4},  // scored as one, tried one by one
+    {BF_EAN_13, 0, GetEanUpcFragment, kNotScored, {6}, {2, BF_UPC_A}, 4, {59, 1}, {0, 0, 0}},
+    {BF_EAN_8, 0, GetEanUpcFragment, kNotScored, {7}, {7}, 4, {43, 1}, {0, 0, 0}},
+    {BF_UPC_A, 0, GetEanUpcFragment, kNotScored, kNotTried, kNotTried, 4, {59, 1}, {0, 0, 0}},
+    {BF_ITF, 0, GetTwoOfFiveFragment, 1, {8}, {8}, 10, {}, {6, 6, 4}},
+    {BF_INDUSTRIAL_25, 0, GetTwoOfFiveFragment, 1, {9}, {9}, 10, {}, {8, 8, 6}},
+    {BF_GS1_DATABAR_LIMITED, 0, nullptr, 1, {12}, {13}, 14},
+    {BF_MSI_CODE, 0, GetMsiFragment, 1, {13}, {10}, 8, {}, {9, 9, 7}},
     {BF_GS1_DATABAR_OMNIDIRECTIONAL, 0, nullptr, 1, {10, BF_GS1_DATABAR_TRUNCATED}, kNotTried},
     {BF_GS1_DATABAR_STACKED_OMNIDIRECTIONAL, 0, nullptr, 1, kNotTried, kNotTried},
     {BF_GS1_DATABAR_EXPANDED, 0, nullptr, 1, {11}, kNotTried},
     {BF_GS1_DATABAR_EXPANDED_STACKED, 0, nullptr, 1, kNotTried, kNotTried},
-    {BF_CODE_11, 0, GetCode11Fragment, 1, {14}, {11}, {5, 6}, {}, {10, 10, 8}},
-    {BF_MATRIX_25, 0, GetTwoOfFiveFragment, 1, kNotTried, {12}, {5, 6}, {}, {11, 11, 9}},
+    {BF_CODE_11, 0, GetCode11Fragment, 1, {14}, {11}, 6, {}, {10, 10, 8}},
+    {BF_MATRIX_25, 0, GetTwoOfFiveFragment, 1, kNotTried, {12}, 6, {}, {11, 11, 9}},
     {BF_TELEPEN, BF_TELEPEN_NUMERIC, GetTelepenFragment, 1, kNotTried, {14, BF_TELEPEN_NUMERIC}},
-    {kAddOnFormats, 0, GetAddOnFragment, 1, kNotTried, kNotTried, {0, 4}},
+    {kAddOnFormats, 0, GetAddOnFragment, 1, kNotTried, kNotTried, 4},
 };
 
 inline constexpr LinearFormat kNoLinearFormat = {0, 0, nullptr, kNotScored, kNotTried, kNotTried};

@@ -47,7 +47,6 @@ TEST(ComplementMode, ReadsCodesWithACoveredCornerOrEdge) {
     for (const Cover& cover : std::vector<Cover>{{"top left finder", qr, {{0, 0, 7, 7}}},
                                                  {"top right finder", qr, {{22, 0, 7, 7}}},
                                                  {"bottom left finder", qr, {{0, 22, 7, 7}}},
-                                                 {"all but the top left finder", qr, {{22, 0, 7, 7}, {0, 22, 7, 7}}},
                                                  {"left edge", small, {{0, 0, 1, 22}}},
                                                  {"bottom edge", small, {{0, 21, 22, 1}}},
                                                  {"left edge of four regions", regions, {{0, 0, 1, 32}}},

@@ -119,7 +119,7 @@ std::string MakeExif(int orientation) {
 struct JpegKind {
     J_COLOR_SPACE from, stored;
     bool isProgressive = false;
-    int exifOrientation = 0;
+    int exifOrientation = 0, quality = 100;
 };
 
 std::string EncodeJpeg(const JpegKind& kind, int samples, int width, int height, const RowMaker& makeRow) {
@@ -136,7 +136,7 @@ std::string EncodeJpeg(const JpegKind& kind, int samples, int width, int height,
     info.in_color_space = kind.from;
     jpeg_set_defaults(&info);
     jpeg_set_colorspace(&info, kind.stored);
-    jpeg_set_quality(&info, 100, TRUE);
+    jpeg_set_quality(&info, kind.quality, TRUE);
     if (kind.isProgressive) jpeg_simple_progression(&info);
     jpeg_start_compress(&info, TRUE);
     if (kind.exifOrientation) {
@@ -383,8 +383,8 @@ std::vector<FileSample> MakeFileSamples() {
     return samples;
 }
 
-std::string MakeJpeg(const OVMatrix& image, int exifOrientation) {
-    return EncodeJpeg({JCS_GRAYSCALE, JCS_GRAYSCALE, false, exifOrientation}, 1, image.GetCols(), image.GetRows(),
+std::string MakeJpeg(const OVMatrix& image, int exifOrientation, int quality) {
+    return EncodeJpeg({JCS_GRAYSCALE, JCS_GRAYSCALE, false, exifOrientation, quality}, 1, image.GetCols(), image.GetRows(),
                       [&](int y) { return RowBytes(image, y); });
 }
 

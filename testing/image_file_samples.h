@@ -17,7 +17,7 @@ struct FileSample {
 std::vector<FileSample> MakeFileSamples();
 
 // Grey pictures for what the table above doesn't cover.
-std::string MakeJpeg(const OVMatrix& image, int exifOrientation);  // 0: without EXIF data
+std::string MakeJpeg(const OVMatrix& image, int exifOrientation, int quality = 100);  // 0: without EXIF data
 std::string MakeBmp(const OVMatrix& image);
 std::string MakePnm(const OVMatrix& image);
 struct TiffPage {

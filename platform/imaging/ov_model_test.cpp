@@ -6,54 +6,18 @@
 #include <fstream>
 
 #include "platform/base/errorcodes.h"
+#include "testing/tiny_network.h"
 
 namespace orvane {
 namespace {
 
-// A network file with one step that gives its input another shape, written field by field.
-class TinyNetwork {
-public:
-    using Shape = std::vector<int>;
+using testing::TinyNetwork;
 
-    void AddOutput(const std::string& name, const Shape& shape) {
-        const std::string shapeName = name + "_shape";
-        mGraph +=
-            Field(1, Field(1, "image") + Field(1, shapeName) + Field(2, name) + Field(3, name) + Field(4, "Reshape"));
-        std::string values;
-        for (int size : shape) values += Number(size);
-        mInitializers += Field(5, Number(1, shape.size()) + Number(2, 7) + Field(7, values) + Field(8, shapeName));
-        mOutputs += Field(12, Value(name, shape));
-    }
-    std::string Write(const Shape& input) const {
-        const std::string graph =
-            mGraph + Field(2, "tiny") + mInitializers + Field(11, Value("image", input)) + mOutputs;
-        return Number(1, 7) + Field(7, graph) + Field(8, Field(1, "") + Number(2, 9));
-    }
-
-private:
-    static std::string Number(uint64_t value) {
-        std::string text;
-        for (; value > 0x7F; value >>= 7) text += static_cast<char>(value | 0x80);
-        return text + static_cast<char>(value);
-    }
-    static std::string Number(int field, uint64_t value) { return Number(field << 3) + Number(value); }
-    static std::string Field(int field, const std::string& bytes) {
-        return Number(field << 3 | 2) + Number(bytes.size()) + bytes;
-    }
-    static std::string Value(const std::string& name, const Shape& shape) {
-        std::string sizes;
-        for (int size : shape) sizes += Field(1, Number(1, size));
-        return Field(1, name) + Field(2, Field(1, Number(1, 1) + Field(2, sizes)));
-    }
-
-    std::string mGraph, mInitializers, mOutputs;
-};
-
-class ModelTest : public testing::Test {
+class ModelTest : public ::testing::Test {
 protected:
     void SetUp() override {
-        const auto* test = testing::UnitTest::GetInstance()->current_test_info();
-        folder = std::filesystem::path(testing::TempDir()) / (std::string("models_") + test->name());
+        const auto* test = ::testing::UnitTest::GetInstance()->current_test_info();
+        folder = std::filesystem::path(::testing::TempDir()) / (std::string("models_") + test->name());
         std::filesystem::create_directories(folder);
         OV_ModelSetting::SetModelFolder(folder);
     }

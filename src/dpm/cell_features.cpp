@@ -15,7 +15,7 @@ namespace {
 using Values = std::vector<float>;
 
 bool IsAlike(float a, float b, float mostRatio) {
-    const auto [smaller, larger] = std::minmax(std::abs(a), std::abs(b));
+    const auto [smaller, larger] = std::minmax({std::abs(a), std::abs(b)});
     return smaller > 0 && larger < mostRatio * smaller;
 }
 

@@ -70,7 +70,7 @@ public:
     void CoverAngles(AngleCover& cover) const {
         const Point left(mBox.x, mBox.y + mBox.height / 2), right(mBox.x + mBox.width, left.y);
         const Point top(mBox.x + mBox.width / 2, mBox.y), bottom(top.x, mBox.y + mBox.height);
-        const auto [first, last] = std::minmax(AngleFrom(mCentrePixel, left), AngleFrom(mCentrePixel, right));
+        const auto [first, last] = std::minmax({AngleFrom(mCentrePixel, left), AngleFrom(mCentrePixel, right)});
         cover.Flag(first, last);
         const int toTop = AngleFrom(mCentrePixel, top), toBottom = AngleFrom(mCentrePixel, bottom);
         if (top.x >= mCentre.x && std::max(toTop, toBottom) >= 180 && std::min(toTop, toBottom) <= 180) {

@@ -91,7 +91,9 @@ TEST(GapLines, AreCompletedOnlyWithinAGrid) {
          }) {
         GridLines lines = c.lines;
         EXPECT_EQ(CompleteGapLines(kImage, lines, 1, kCode, c.pitch, c.extends), c.isGrid) << c.name;
-        if (c.isGrid) EXPECT_EQ(lines.size(), c.count) << c.name;
+        if (c.isGrid) {
+            EXPECT_EQ(lines.size(), c.count) << c.name;
+        }
     }
 }
 

@@ -27,6 +27,12 @@ constexpr int kTolerance = 5;  // pixels between the corners of repeated zones
 constexpr int kLeastConfidence = 15;
 constexpr uint32_t kLinearAndDataBar = BFG_LINEAR | BFG_DATABAR;
 
+OVRef<OVRegionImageInfo> GetRegionImage(const LVX_CodeAreaDecoder& decoder) {
+    return decoder.regionObject ? decoder.regionObject->GetRegionImageInfo() : nullptr;
+}
+
+}  // namespace
+
 int GetTrustedConfidence(const LVX_CodeAreaDecoder& decoder, uint64_t format) {
     return std::max(kLeastConfidence, decoder.taskSetting->FindFormatSpecification(format)->GetMinResultConfidence());
 }
@@ -35,15 +41,6 @@ const DecodeBarcodeObject* GetLinkedBarcode(const LocalizedBarcodeObject& object
     return dynamic_cast<const DecodeBarcodeObject*>(object.GetLinkedObject().get());
 }
 
-bool Touches(const OV_Quad& quad, const OVPoint_<int>& point) {
-    return quad.CalcPointPositionRelation(point, 1) != QPR_OUTSIDE;
-}
-
-OVRef<OVRegionImageInfo> GetRegionImage(const LVX_CodeAreaDecoder& decoder) {
-    return decoder.regionObject ? decoder.regionObject->GetRegionImageInfo() : nullptr;
-}
-
-// Those of other parts of the page have coordinates of their own.
 std::vector<OVRef<LocalizedBarcodeObject>> GetLocatedBarcodes(const LVX_CodeAreaDecoder& decoder, const char* roi,
                                                               const char* task, const char* unit) {
     std::vector<OVRef<LocalizedBarcodeObject>> located;
@@ -57,6 +54,12 @@ std::vector<OVRef<LocalizedBarcodeObject>> GetLocatedBarcodes(const LVX_CodeArea
         if (object && HasCoordinatesOf(regionImage.get(), *object)) located.push_back(object);
     }
     return located;
+}
+
+namespace {
+
+bool Touches(const OV_Quad& quad, const OVPoint_<int>& point) {
+    return quad.CalcPointPositionRelation(point, 1) != QPR_OUTSIDE;
 }
 
 // Whether the edges of a linear zone lie on those of another one, whichever way it runs.

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <cstdint>
+#include <vector>
+
 #include "pipeline/localization_section_records.h"
 #include "pipeline/localized_barcode_object.h"
 #include "platform/base/ovref.h"
@@ -7,10 +10,20 @@
 
 namespace orvane::lvx {
 
+class DecodeBarcodeObject;
+
 // Has a located zone read by the next section, one kind of code after another, unless it repeats an earlier one.
 // Afterwards the zone links its barcode, if it holds one.
 void DecodeLocatedBarcode(LVX_CodeAreaDecoder& decoder, OVRef<LocalizedBarcodeObject> object,
                           OVRef<SectionResultUnitBase>* unit);
+
+// What was located on this page under the given names, null for any. Zones of other parts of the page have coordinates
+// of their own and are left out.
+std::vector<OVRef<LocalizedBarcodeObject>> GetLocatedBarcodes(const LVX_CodeAreaDecoder& decoder, const char* roi,
+                                                              const char* task, const char* unit);
+const DecodeBarcodeObject* GetLinkedBarcode(const LocalizedBarcodeObject& object);  // null for a zone that wasn't read
+// From here on a reading of the format is final.
+int GetTrustedConfidence(const LVX_CodeAreaDecoder& decoder, uint64_t format);
 
 // False when a barcode that was read already covers the area.
 bool IsOutsidePublishedBarcodes(const LVX_CodeAreaDecoder& decoder, const LVX_CodeArea& area);

@@ -5,6 +5,7 @@
 #include "localization/connected_blocks_mode.h"
 #include "localization/fast_scan_mode.h"
 #include "localization/lines_mode.h"
+#include "localization/neural_network_mode.h"
 #include "localization/patch_code_mode.h"
 #include "localization/postal_statistics_mode.h"
 #include "localization/scan_directly_mode.h"
@@ -18,6 +19,7 @@ const LocalizationModeEntry& FindLocalizationMode(int mode) {
     static const std::vector<LocalizationModeEntry> modes = {
         {LM_CONNECTED_BLOCKS, LocateByConnectedBlocks, ZoneInput::kContours},
         {LM_LINES, LocalizeByLines, ZoneInput::kLineSegments},
+        {LM_NEURAL_NETWORK, LocalizeCodeAreasByNeuralNetwork, ZoneInput::kEnhancedGray},
         {LM_ONED_FAST_SCAN, LocalizeByOneDFastScan, ZoneInput::kEnhancedGray},
         {LM_SCAN_DIRECTLY, LocalizeByScanDirectly, ZoneInput::kBinaryImage},
         {LM_STATISTICS, LocateByStatistics, ZoneInput::kTextRemoved},

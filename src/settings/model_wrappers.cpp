@@ -4,6 +4,8 @@
 #include <map>
 #include <mutex>
 
+#include "platform/base/errorcodes.h"
+#include "platform/imaging/parameters/barcode_format_setting.h"
 #include "settings/barcode_format.h"
 #include "settings/deblur_mode_setting.h"
 #include "settings/localization_mode_setting.h"
@@ -79,7 +81,15 @@ LVX_CTCModelWrapper::LVX_CTCModelWrapper(OV_ModelSetting* setting) : OV_ModelWra
 uint64_t LVX_CTCModelWrapper::GetModelBarcodeFormats() { return FormatsOf(Resolve(model, GetModelSetting())); }
 
 LVX_LocalizationModelWrapper::LVX_LocalizationModelWrapper(OV_ModelSetting* setting)
-    : OV_LocalizationModelWrapper(setting) {}
+    : OV_LocalizationModelWrapper(setting) {
+    const OV_ModelConfig* config = GetModelConfig();
+    if (!config) return;
+    for (const std::string& label : config->GetLabels()) {
+        OV_BarcodeFormatSetting format(0);
+        labelFormats.push_back(format.SetBarcodeFormats(std::vector{label}) == EC_OK ? format.GetBarcodeFormatIds()
+                                                                                     : 0);
+    }
+}
 uint64_t LVX_LocalizationModelWrapper::GetModelBarcodeFormats() { return FormatsOf(Resolve(model, GetModelSetting())); }
 
 std::vector<OVRef<LVX_LocalizationModelWrapper>>& LocalizationModeSetting::CreateLocalizationModelWrapper() {

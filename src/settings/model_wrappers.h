@@ -34,7 +34,7 @@ public:
     explicit LVX_LocalizationModelWrapper(OV_ModelSetting* setting);
     uint64_t GetModelBarcodeFormats();
 
-    std::vector<uint64_t> labelFormats;  // by the model's labels
+    std::vector<uint64_t> labelFormats;  // by the model's labels, 0 for an unknown name
 
 private:
     std::atomic<OV_LocalizationModel*> model{nullptr};

@@ -29,6 +29,15 @@ TEST(TextPattern, MatchesTheWholeText) {
     }
 }
 
+TEST(TextPattern, RefusesWhatWouldNeverEnd) {
+    for (const std::string& pattern : {std::string(5000, '(') + "A" + std::string(5000, ')'), std::string(20000, 'A'),
+                                       std::string("((A+)+)\\1?B"), std::string("(A|A)*\\1B"),
+                                       std::string("(A*)(A*)(A*)(A*)\\1B")}) {
+        EXPECT_FALSE(TextPattern::Compile(pattern)) << pattern.substr(0, 20);
+    }
+    EXPECT_TRUE(TextPattern::Compile("[(+]*([A-Z]{2})(0|1)-\\1\\2"));
+}
+
 TEST(TextPattern, FollowsItsTextAndIgnoresAnInvalidOne) {
     const LazyTextPattern pattern;
     EXPECT_FALSE(pattern.Get("(("));

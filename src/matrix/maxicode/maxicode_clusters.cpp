@@ -394,17 +394,11 @@ int MeasureAngle(const std::array<OVPoint_<int>, kMaxiCodeClusters>& p, int quar
     return largest - smallest < kMostDifference && isTilted ? angle : 90 * quarterTurns;
 }
 
-}  // namespace
-
-MaxiCodeOrientation FindMaxiCodeOrientation(const OVMatrix& binary, const OVPoint_<int>& centre, int width, int height,
-                                            int mirrorMode) {
+MaxiCodeOrientation FindOrientation(const OVMatrix& binary, const Bullseye& eye, int mirrorMode) {
     constexpr int kLeastScore = 700;
     MaxiCodeOrientation orientation;
     orientation.points.fill({-1, -1});
-    if (!binary.isValidPoint(centre) || width < 1 || height < 1) return orientation;
-    if (width >= binary.GetCols() || height >= binary.GetRows()) return orientation;
-
-    const OrientationSearch search(binary, {centre, width, height});
+    const OrientationSearch search(binary, eye);
     ClusterCombination best;
     Pose bestPose;
     for (bool isMirrored : {false, true}) {
@@ -425,6 +419,29 @@ MaxiCodeOrientation FindMaxiCodeOrientation(const OVMatrix& binary, const OVPoin
     orientation.ranking = best.ranking;
     orientation.mirrored = bestPose.isMirrored;
     orientation.angle = MeasureAngle(orientation.points, bestPose.quarterTurns);
+    return orientation;
+}
+
+}  // namespace
+
+MaxiCodeOrientation FindMaxiCodeOrientation(const OVMatrix& binary, const OVPoint_<int>& centre, int width, int height,
+                                            int mirrorMode) {
+    constexpr int kReach = 2;  // bull's-eyes: the clusters lie close around this one
+    MaxiCodeOrientation orientation;
+    orientation.points.fill({-1, -1});
+    if (!binary.isValidPoint(centre) || width < 1 || height < 1) return orientation;
+    if (width >= binary.GetCols() || height >= binary.GetRows()) return orientation;
+
+    const OVPoint_<int> corner(std::max(centre.x - kReach * width, 0), std::max(centre.y - kReach * height, 0));
+    const OVRect_<int> around(corner.x, corner.y, centre.x + kReach * width - corner.x,
+                              centre.y + kReach * height - corner.y);
+    const OVMatrix surroundings(binary, around, false);
+    orientation =
+        FindOrientation(surroundings, {{centre.x - corner.x, centre.y - corner.y}, width, height}, mirrorMode);
+    if (orientation.angle < 0) return orientation;
+    for (OVPoint_<int>& point : orientation.points) {
+        if (point.x >= 0) point = {point.x + corner.x, point.y + corner.y};
+    }
     return orientation;
 }
 

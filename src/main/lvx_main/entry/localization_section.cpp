@@ -152,7 +152,7 @@ public:
     }
 
     void CompleteResults() {
-        if (!mIsEnough) DecodeLocatedZonesByNetwork(mProcessor, *mDecoder, *mUnit, mOutput);
+        if (!mIsEnough) DecodeLocatedZonesByNetwork(mProcessor, *mDecoder, mOutput);
         MergeLinearResults(mDecoder->binaryImage, mDecoder->binaryTransform, mOutput);
     }
 

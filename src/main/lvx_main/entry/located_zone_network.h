@@ -7,6 +7,6 @@ namespace orvane::lvx {
 
 // Tries the task's deblur models on zones that nothing has read; without models there is nothing to try.
 void DecodeLocatedZonesByNetwork(OVSectionProcessorBase& processor, LVX_CodeAreaDecoder& decoder,
-                                 SectionResultUnitBase& unit, SectionOutputStruct* output);
+                                 SectionOutputStruct* output);
 
 }  // namespace orvane::lvx

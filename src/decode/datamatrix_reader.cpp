@@ -35,9 +35,6 @@ bool DataMatrixReader::SampleAndDecode(const DMSampler& sampler, const Images& i
         return false;
     LogSampledModules(reading.sampled->GetBitMatrix(), "DataMatrix_SAMPLE_IMAGE.png");
     reading.decoded = DecodeModules(*reading.sampled);
-    if (!reading.decoded && SampleSamplerResultFromGrey(sampler, reading.sampled)) {
-        reading.decoded = DecodeModules(*reading.sampled);
-    }
     return bool(reading.decoded);
 }
 
@@ -59,7 +56,7 @@ bool DataMatrixReader::ReadOnePass(const Images& images, Reading& reading) {
     reading.sampled = sampler.SupplementLocationInfo(*codeArea);
     if (SampleAndDecode(sampler, images, reading)) return true;
     if (IsTimeUp(decodeContext)) return false;
-    if (reading.sampled && reading.sampled->GetBitMatrix() && !sampler.isSizeGuessed) NoteTriedSize(*reading.sampled);
+    if (reading.sampled && reading.sampled->GetBitMatrix()) NoteTriedSize(*reading.sampled);
     return RetryDataMatrixSampling(images, reading);
 }
 

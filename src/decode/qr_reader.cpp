@@ -27,10 +27,6 @@ void QRCodeReader::decode(OVRef<matrixcore::Result>& out, OVRef<OVMatrix> binary
         LogSampledModules(candidate->GetBitMatrix(), "QR_SAMPLE_IMAGE_%d.png", int(i));
         if (hints->skip || DecodeCandidate(out, *candidate)) return;
     }
-    for (const OVRef<LVXSamplerResult>& candidate : candidates) {
-        if (hints->skip || !SampleQRCandidateFromGrey(sampler, *candidate)) return;
-        if (DecodeCandidate(out, *candidate)) return;
-    }
 }
 
 bool QRCodeReader::DecodeCandidate(OVRef<matrixcore::Result>& out, const LVXSamplerResult& candidate) const {

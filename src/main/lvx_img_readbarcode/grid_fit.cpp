@@ -36,30 +36,6 @@ int CountEvenPlaces(const OVMatrix& binary, int dimension, const KnownModules& k
     return count;
 }
 
-template <class Visit>
-void VisitGreys(const OVMatrix& grey, int dimension, const GridCorners& corners, const Visit& visit) {
-    constexpr int kMostRows = 45;  // they settle eight coordinates
-    const int step = (dimension - 1) / kMostRows + 1;
-    const GridReader modules(grey, dimension, corners);
-    for (int row = 0; row < dimension; row += step) {
-        for (int column = 0; column < dimension; column += step) {
-            const OVPoint_<float> place = modules.GetPlace(column + 0.5, row + 0.5);
-            visit(row * dimension + column, GreyAt(grey, {place.x - 0.5f, place.y - 0.5f}));
-        }
-    }
-}
-
-// How far the modules lie from the middle between dark and light, known ones on their side of it.
-float MeasureContrast(const OVMatrix& grey, int dimension, const KnownModules& known, float middle,
-                      const GridCorners& corners) {
-    float contrast = 0;
-    VisitGreys(grey, dimension, corners, [&](int module, float value) {
-        const float darker = middle - value;
-        contrast += known[module] == 0 ? std::abs(darker) : float(known[module]) * darker;
-    });
-    return contrast;
-}
-
 // One corner after the other, in smaller and smaller steps, to where the score of all is highest.
 template <class Score>
 void MoveCorners(int dimension, GridCorners& corners, const Score& score) {
@@ -105,23 +81,6 @@ int8_t GetFinderModule(int column, int row) {
 void FitGridCorners(const OVMatrix& binary, int dimension, const KnownModules& known, GridCorners& corners) {
     if (binary.empty() || dimension < 1 || known.size() != size_t(dimension) * dimension) return;
     MoveCorners(dimension, corners, [&] { return CountEvenPlaces(binary, dimension, known, corners); });
-}
-
-void FitGridCornersToGrey(const OVMatrix& grey, int dimension, const KnownModules& known, GridCorners& corners) {
-    if (grey.empty() || dimension < 1 || known.size() != size_t(dimension) * dimension) return;
-    float darkest = 255, lightest = 0;
-    VisitGreys(grey, dimension, corners, [&](int, float value) {
-        darkest = std::min(darkest, value);
-        lightest = std::max(lightest, value);
-    });
-    const float middle = (darkest + lightest) / 2;
-    MoveCorners(dimension, corners, [&] { return MeasureContrast(grey, dimension, known, middle, corners); });
-}
-
-OVRef<matrixcore::BitMatrix> SampleSmallModules(const OVMatrix& grey, int dimension, const GridCorners& corners) {
-    const OVRef<OVMatrix> transform = MakeTransform(dimension, corners);
-    OVTransform::AddShiftToOperateMat(*transform, 0.5, 0.5);  // to the centres of pixels
-    return SampleModulesFromGrey(grey, dimension, dimension, transform);
 }
 
 }  // namespace orvane::lvx

@@ -44,8 +44,4 @@ int8_t GetFinderModule(int column, int row);  // counted from the symbol's corne
 // about a module.
 void FitGridCorners(const OVMatrix& binary, int dimension, const KnownModules& known, GridCorners& corners);
 
-// For modules that are too small for a binary image: to where light and dark stand out most.
-void FitGridCornersToGrey(const OVMatrix& grey, int dimension, const KnownModules& known, GridCorners& corners);
-OVRef<matrixcore::BitMatrix> SampleSmallModules(const OVMatrix& grey, int dimension, const GridCorners& corners);
-
 }  // namespace orvane::lvx

@@ -138,37 +138,6 @@ void SampleModuleGrid(const LVXBarocdeModuleSampler& sampler, OVRef<BitMatrix>& 
     out = modules;
 }
 
-OVRef<BitMatrix> SampleModulesFromGrey(const OVMatrix& grey, int columns, int rows, const OVRef<OVMatrix>& transform) {
-    constexpr int kReach = 2;                // modules around that tell dark from light
-    constexpr float kLeastContrast = 0.35f;  // of the symbol's; below, all around have one colour
-    if (columns < 1 || rows < 1 || grey.empty() || !transform) return {};
-    Points places;
-    OVTransform::OVPerspectiveTransform(ModuleCentres(columns, rows, 0, 0), places, transform.get());
-    std::vector<float> greys;
-    greys.reserve(places.size());
-    for (const OVPoint_<float>& place : places) greys.push_back(GreyAt(grey, place));
-
-    const auto [darkestOfAll, lightestOfAll] = std::minmax_element(greys.begin(), greys.end());
-    const float middle = (*darkestOfAll + *lightestOfAll) / 2;
-    const float leastContrast = kLeastContrast * (*lightestOfAll - *darkestOfAll);
-    auto modules = MakeOVRefOfObject<BitMatrix>(columns, rows);
-    for (int y = 0; y < rows; y++) {
-        for (int x = 0; x < columns; x++) {
-            float darkest = 255, lightest = 0;
-            for (int v = std::max(y - kReach, 0); v <= std::min(y + kReach, rows - 1); v++) {
-                const auto row = greys.begin() + ptrdiff_t(v) * columns;
-                const auto [low, high] =
-                    std::minmax_element(row + std::max(x - kReach, 0), row + std::min(x + kReach, columns - 1) + 1);
-                darkest = std::min(darkest, *low);
-                lightest = std::max(lightest, *high);
-            }
-            const float threshold = lightest - darkest < leastContrast ? middle : (darkest + lightest) / 2;
-            if (greys[size_t(y) * columns + x] < threshold) modules->set(x, y);
-        }
-    }
-    return modules;
-}
-
 bool ClampPointsToImage(const OVRef<OVMatrix>& image, std::vector<OVPoint_<float>>& points, bool truncateCoordinates,
                         bool tolerateOutside) {
     const int width = image->GetCols(), height = image->GetRows();

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <algorithm>
 #include <vector>
 
 #include "main/lvx_img_readbarcode/bit_matrix.h"
@@ -22,25 +21,6 @@ void SampleModuleGrid(const LVXBarocdeModuleSampler& sampler, OVRef<matrixcore::
                       const OVRef<OVMatrix>& transform, int* confidence, bool majority3x3, bool truncateCoordinates,
                       bool tolerateOutside, int columnOffset = 0, int rowOffset = 0,
                       OVRef<matrixcore::BitMatrix> target = {}, bool scoreGivenMatrix = false);
-
-// Between the centres of pixels, which have whole numbers.
-inline float GreyAt(const OVMatrix& image, const OVPoint_<float>& place) {
-    // A place that is no number isn't above 0 either.
-    const float x = place.x > 0 ? std::min(place.x, float(image.GetCols() - 1)) : 0;
-    const float y = place.y > 0 ? std::min(place.y, float(image.GetRows() - 1)) : 0;
-    const int left = int(x), top = int(y);
-    const int right = std::min(left + 1, image.GetCols() - 1), bottom = std::min(top + 1, image.GetRows() - 1);
-    const uint8_t *upper = image.ptr(top), *lower = image.ptr(bottom);
-    const float shareX = x - float(left), shareY = y - float(top);
-    const float above = float(upper[left]) + shareX * float(upper[right] - upper[left]);
-    const float below = float(lower[left]) + shareX * float(lower[right] - lower[left]);
-    return above + shareY * (below - above);
-}
-
-// Samples between the pixels of a grey image, against the modules around: reads modules of two pixels, which a binary
-// image has lost. Empty without image, modules or transform.
-OVRef<matrixcore::BitMatrix> SampleModulesFromGrey(const OVMatrix& grey, int columns, int rows,
-                                                   const OVRef<OVMatrix>& transform);
 
 // Puts points one pixel outside onto the border. False when one lies farther out and that is not tolerated;
 // tolerated ones get x = -1.

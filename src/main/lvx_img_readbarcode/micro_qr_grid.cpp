@@ -13,23 +13,10 @@ constexpr int kDark = 255, kLight = 0;
 
 int GetTimingColour(int place) { return place % 2 == 0 ? kDark : kLight; }
 
-// Modules that were read from a grey image, with a ring of the quiet zone.
-class SampledModules {
-public:
-    explicit SampledModules(const matrixcore::BitMatrix& bits) : mBits(bits) {}
-    int GetColour(double column, double row) const {
-        return mBits.get(uint64_t(column + 1), uint64_t(row + 1)) ? kDark : kLight;
-    }
-
-private:
-    const matrixcore::BitMatrix& mBits;
-};
-
 // How many modules of a part are as they must be.
-template <class Modules>
 class Match {
 public:
-    explicit Match(const Modules& modules) : mModules(modules) {}
+    explicit Match(const GridReader& modules) : mModules(modules) {}
     void Add(int column, int row, int colour) {
         ++mCount;
         mMatching += mModules.GetColour(column + 0.5, row + 0.5) == colour;
@@ -37,7 +24,7 @@ public:
     float GetShare() const { return float(mMatching) / float(mCount); }
 
 private:
-    const Modules& mModules;
+    const GridReader& mModules;
     int mCount = 0, mMatching = 0;
 };
 
@@ -54,8 +41,7 @@ KnownModules ListKnownModules(int dimension) {
     return known;
 }
 
-template <class Modules>
-float MeasureFinder(const Modules& modules) {
+float MeasureFinder(const GridReader& modules) {
     Match match(modules);
     for (int row = 0; row < kFinderWithSeparator; row++) {
         for (int column = 0; column < kFinderWithSeparator; column++) {
@@ -65,8 +51,7 @@ float MeasureFinder(const Modules& modules) {
     return match.GetShare();
 }
 
-template <class Modules>
-float MeasureTiming(const Modules& modules, int end) {
+float MeasureTiming(const GridReader& modules, int end) {
     Match match(modules);
     for (int i = kFinderWithSeparator; i < end; i++) {
         match.Add(i, 0, GetTimingColour(i));
@@ -75,8 +60,7 @@ float MeasureTiming(const Modules& modules, int end) {
     return match.GetShare();
 }
 
-template <class Modules>
-float MeasureQuietZone(const Modules& modules, int dimension) {
+float MeasureQuietZone(const GridReader& modules, int dimension) {
     Match match(modules);
     for (int i = 0; i < dimension; i++) {
         match.Add(i, -1, kLight);
@@ -88,22 +72,9 @@ float MeasureQuietZone(const Modules& modules, int dimension) {
 }
 
 // The worst part counts: most of the modules are those of the finder pattern.
-template <class Modules>
-float MeasureMatch(const Modules& modules, int dimension) {
-    return std::min({MeasureFinder(modules), MeasureTiming(modules, dimension), MeasureQuietZone(modules, dimension)});
-}
-
 float MeasureMatch(const OVMatrix& binary, int dimension, const GridCorners& corners) {
-    return MeasureMatch(GridReader(binary, dimension, corners), dimension);
-}
-
-float MeasureGreyMatch(const OVMatrix& grey, int dimension, const GridCorners& corners) {
-    const GridReader places(grey, dimension, corners);
-    const double end = dimension + 1;
-    const GridCorners withRing = {places.GetPlace(-1, -1), places.GetPlace(end, -1), places.GetPlace(end, end),
-                                  places.GetPlace(-1, end)};
-    const OVRef<matrixcore::BitMatrix> modules = SampleSmallModules(grey, dimension + 2, withRing);
-    return modules ? MeasureMatch(SampledModules(*modules), dimension) : 0;
+    const GridReader modules(binary, dimension, corners);
+    return std::min({MeasureFinder(modules), MeasureTiming(modules, dimension), MeasureQuietZone(modules, dimension)});
 }
 
 // Beside a vertex, the far side of the last pixel.
@@ -186,19 +157,6 @@ MicroQRGrid FitMicroQRGrid(const OVMatrix& binary, const OVQuadPoints& zone) {
     FitGridCorners(binary, best.dimension, ListKnownModules(best.dimension), best.corners);
     best.match = MeasureMatch(binary, best.dimension, best.corners);
     return best;
-}
-
-OVRef<matrixcore::BitMatrix> ReadSmallMicroQR(const OVMatrix& grey, const OVQuadPoints& zone, MicroQRGrid& grid) {
-    constexpr float kWorthReading = 0.7f;
-    const GridCorners border = FindInkBorder(zone);
-    grid = {};
-    for (const int dimension : kDimensions) {
-        GridCorners corners = border;
-        FitGridCornersToGrey(grey, dimension, ListKnownModules(dimension), corners);
-        const float match = MeasureGreyMatch(grey, dimension, corners);
-        if (match > grid.match) grid = {dimension, corners, match};
-    }
-    return grid.match < kWorthReading ? nullptr : SampleSmallModules(grey, grid.dimension, grid.corners);
 }
 
 MicroQRGrid GrowMicroQRGrid(const OVMatrix& binary, const OVQuadPoints& finder) {

@@ -15,10 +15,6 @@ struct MicroQRGrid {
 // Within the corners of a located zone, in any order of rotation.
 MicroQRGrid FitMicroQRGrid(const OVMatrix& binary, const OVQuadPoints& zone);
 
-// On the grey image, for modules that are too small for a binary one. The zone's first corner has the finder pattern.
-// Empty without a grid.
-OVRef<matrixcore::BitMatrix> ReadSmallMicroQR(const OVMatrix& grey, const OVQuadPoints& zone, MicroQRGrid& grid);
-
 // From the finder pattern outwards; its corners run clockwise. Dimension 0 without timing patterns beside it.
 MicroQRGrid GrowMicroQRGrid(const OVMatrix& binary, const OVQuadPoints& finder);
 

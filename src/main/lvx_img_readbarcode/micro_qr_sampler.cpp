@@ -226,17 +226,4 @@ OVRef<LVXSamplerResult> SampleMicroQRByCorners(OVRef<OVMatrix>& binaryImage, OVR
     return result->GetBitMatrix() ? result : nullptr;
 }
 
-OVRef<LVXSamplerResult> SampleSmallMicroQR(OVRef<OVMatrix>& greyImage, const LVX_CodeArea& codeArea,
-                                           DecodeHints* hints) {
-    constexpr float kLargestModule = 5;  // pixels; images of smaller ones are enlarged up to here
-    if (!greyImage || greyImage->empty() || codeArea.moduleSize > kLargestModule) return {};
-    MicroQRGrid grid;
-    const OVRef<matrixcore::BitMatrix> modules = ReadSmallMicroQR(*greyImage, codeArea.GetVertices(), grid);
-    if (!modules) return {};
-    LVXMicroQRModuleSampler sampler({}, greyImage, hints);
-    const OVRef<LVXSamplerResult> result = DescribeGrid(sampler, grid);
-    result->SetBitMatrix(modules);
-    return result;
-}
-
 }  // namespace orvane::lvx

@@ -26,8 +26,4 @@ OVRef<LVXSamplerResult> SampleMicroQRByCorners(OVRef<OVMatrix>& binaryImage, OVR
                                                OVRef<OVMatrix>& moduleGrey, const LVX_CodeArea& codeArea,
                                                DecodeHints* hints);
 
-// The same from the grey image, for modules of few pixels.
-OVRef<LVXSamplerResult> SampleSmallMicroQR(OVRef<OVMatrix>& greyImage, const LVX_CodeArea& codeArea,
-                                           DecodeHints* hints);
-
 }  // namespace orvane::lvx

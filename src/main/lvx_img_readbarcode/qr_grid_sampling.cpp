@@ -5,7 +5,6 @@
 #include <cmath>
 #include <cstdint>
 
-#include "main/lvx_img_readbarcode/grid_fit.h"
 #include "main/lvx_img_readbarcode/grid_sampler.h"
 #include "platform/base/ovlog.h"
 #include "platform/imaging/ov_transform.h"
@@ -180,47 +179,6 @@ void SampleQRCandidate(const LVXQRModuleSampler& sampler, OVRef<LVXSamplerResult
     } else if (!keepOnFailure) {
         candidate.Reset();
     }
-}
-
-namespace {
-
-// Finder patterns with their separators, and timing patterns.
-KnownModules ListKnownModules(int dimension) {
-    constexpr int kTimingLine = 6;
-    KnownModules known(size_t(dimension) * dimension);
-    for (int i = kFinderWithSeparator; i < dimension - kFinderWithSeparator; i++) {
-        known[kTimingLine * dimension + i] = known[i * dimension + kTimingLine] = i % 2 == 0 ? 1 : -1;
-    }
-    const int last = dimension - 1;
-    for (int row = 0; row < kFinderWithSeparator; row++) {
-        for (int column = 0; column < kFinderWithSeparator; column++) {
-            const int8_t colour = GetFinderModule(column, row);
-            known[row * dimension + column] = colour;
-            known[row * dimension + last - column] = colour;
-            known[(last - row) * dimension + column] = colour;
-        }
-    }
-    return known;
-}
-
-}  // namespace
-
-bool SampleQRCandidateFromGrey(const LVXQRModuleSampler& sampler, LVXSamplerResult& candidate) {
-    constexpr float kLargestModule = 5;  // pixels; images of smaller ones are enlarged up to here
-    if (!sampler.secondImage_ || candidate.GetModuleSize() > kLargestModule) return false;
-    const LVXSamplerResult::Points points = candidate.GetCornerPoints();
-    GridCorners corners;
-    for (size_t i = 0; i < corners.size(); i++) corners[i] = {points[i]->getX(), points[i]->getY()};
-    const int dimension = candidate.GetModuleColumns();
-    FitGridCornersToGrey(*sampler.secondImage_, dimension, ListKnownModules(dimension), corners);
-    const OVRef<BitMatrix> modules = SampleSmallModules(*sampler.secondImage_, dimension, corners);
-    if (!modules) return false;
-    for (size_t i = 0; i < corners.size(); i++) {
-        points[i]->setX(corners[i].x);
-        points[i]->setY(corners[i].y);
-    }
-    candidate.SetBitMatrix(modules);
-    return true;
 }
 
 }  // namespace orvane::lvx

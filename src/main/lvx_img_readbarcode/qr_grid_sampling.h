@@ -13,10 +13,6 @@ namespace orvane::lvx {
 void SampleQRCandidate(const LVXQRModuleSampler& sampler, OVRef<LVXSamplerResult>& candidate,
                        OVRef<OVMatrix>& moduleGrey, bool keepOnFailure);
 
-// Reads small modules from the grey image, and moves the candidate's corners to where they fit best. False for modules
-// that a binary image shows as well.
-bool SampleQRCandidateFromGrey(const LVXQRModuleSampler& sampler, LVXSamplerResult& candidate);
-
 // Part of the alignment grid between positions top..bottom, left..right; -1 and the number of rows or columns are
 // the edges of the symbol.
 struct AlignmentRectangle {

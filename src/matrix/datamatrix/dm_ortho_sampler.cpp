@@ -8,7 +8,7 @@
 
 #include "main/lvx_barcodezoneformatdetection/code_area_edge_set.h"
 #include "main/lvx_barcodezoneformatdetection/small_step_adjuster.h"
-#include "matrix/datamatrix/dm_border_fit.h"
+#include "matrix/datamatrix/dm_centre_fit.h"
 #include "matrix/datamatrix/dm_sizes.h"
 #include "oned/run_profile_helpers.h"
 #include "platform/base/mathutils.h"
@@ -189,47 +189,6 @@ void KeepInnerCorners(LVX_CodeArea& area, int columns, int rows, LVXSamplerResul
     for (const OVRef<ResultPoint>& corner : MakeCorners(area.GetVertices(), true)) corners.push_back(corner);
 }
 
-// A symbol whose edges are known, in the image that shows them best.
-class GridChoice {
-public:
-    GridChoice(DMOrthoSampler& sampler, const LVXSamplerResult::Points& corners) : sampler(sampler), corners(corners) {}
-
-    bool IsSure() const { return fit.score >= 0.9f; }
-
-    void Try(int tryColumns, int tryRows) {
-        const OVRef<OVMatrix>& grey = sampler.secondImage_;
-        const bool hasGrey = grey && !grey->empty();
-        const OVRef<OVMatrix> rough =
-            sampler.CreateTransform(corners[0], corners[1], corners[2], corners[3], tryColumns, tryRows);
-        const DataMatrixGridFit tried =
-            FitGridToBorders(hasGrey ? *grey : *sampler.image_, !hasGrey, tryColumns, tryRows, rough);
-        if (fit.transform && tried.score <= fit.score) return;
-        fit = tried;
-        columns = tryColumns;
-        rows = tryRows;
-    }
-
-    // Where the modules were too blurred to count, the right size still shows in its borders.
-    void TryAllSizes(const BarcodeSizeSettings* settings) {
-        const float width =
-            ResultPoint::distance(*corners[0], *corners[1]) + ResultPoint::distance(*corners[2], *corners[3]);
-        const float height =
-            ResultPoint::distance(*corners[0], *corners[2]) + ResultPoint::distance(*corners[1], *corners[3]);
-        if (!(width > 0) || !(height > 0)) return;
-        constexpr float kMostStretch = 1.3f;
-        for (const DataMatrixGridSize& size : GetAllowedDataMatrixSizes(settings)) {
-            const float stretch = width / float(size.columns) / (height / float(size.rows));
-            const bool isResolved = width / 2 >= float(size.columns) && height / 2 >= float(size.rows);
-            if (isResolved && stretch < kMostStretch && stretch > 1 / kMostStretch) Try(size.columns, size.rows);
-        }
-    }
-
-    DMOrthoSampler& sampler;
-    const LVXSamplerResult::Points& corners;
-    DataMatrixGridFit fit;
-    int columns = 0, rows = 0;
-};
-
 }  // namespace
 
 OVRef<OVMatrix> DMOrthoSampler::CreateTransform(Point topLeft, Point topRight, Point bottomLeft, Point bottomRight,
@@ -240,26 +199,18 @@ OVRef<OVMatrix> DMOrthoSampler::CreateTransform(Point topLeft, Point topRight, P
 OVRef<LVXSamplerResult> DMOrthoSampler::SupplementLocationInfo(const LVX_CodeArea& codeArea) {
     if (!image_ || image_->empty()) return {};
     ModuleGridLocator locator(*this, codeArea);
-    const bool isCounted = locator.Locate();
-    const bool maySearchSize = searchesSizes && !locator.isSizeKnown && !isEcc000To140 && !IsStopped();
-    OVLog::m_instance.WriteTextLog(9, "DMOrthoSampler::SupplementLocationInfo corners size %d", isCounted ? 4 : 0);
-    if (!isCounted && !maySearchSize) return {};
+    const bool isLocated = locator.Locate();
+    OVLog::m_instance.WriteTextLog(9, "DMOrthoSampler::SupplementLocationInfo corners size %d", isLocated ? 4 : 0);
+    if (!isLocated) return {};
 
     const LVXSamplerResult::Points corners = MakeCorners(locator.area->GetVertices(), locator.isSizeKnown);
-    int columns = locator.counts[0], rows = locator.counts[1];
+    const int columns = locator.counts[0], rows = locator.counts[1];
     OVRef<OVMatrix> transform;
     if (locator.isSizeKnown) {
         transform = CreateTransform(corners[0], corners[1], corners[2], corners[3], columns, rows);
         KeepInnerCorners(*locator.area, columns, rows, cornerList);
     } else {
-        GridChoice choice(*this, corners);
-        if (isCounted) choice.Try(columns, rows);
-        if (!choice.IsSure() && maySearchSize) choice.TryAllSizes(codeArea.sizeSettings.get());
-        if (!choice.fit.transform) return {};
-        isSizeGuessed = !isCounted || choice.columns != columns || choice.rows != rows;
-        columns = choice.columns;
-        rows = choice.rows;
-        transform = choice.fit.transform;
+        transform = FitGridToModuleCentres(*image_, *locator.area, columns, rows);
     }
     const OVRef<LVXSamplerResult> result = MakeDataMatrixSamplerResult(corners, transform, columns, rows);
     result->allowOutsideImage_ = locator.isSizeKnown;

@@ -57,12 +57,4 @@ bool SampleSamplerResultGrid(const DMSampler& sampler, const OVRef<LVXSamplerRes
     return true;
 }
 
-bool SampleSamplerResultFromGrey(const DMSampler& sampler, const OVRef<LVXSamplerResult>& result) {
-    if (!result || !sampler.secondImage_) return false;
-    const OVRef<matrixcore::BitMatrix> modules = SampleModulesFromGrey(
-        *sampler.secondImage_, result->GetModuleColumns(), result->GetModuleRows(), result->GetTransform());
-    if (modules) result->SetBitMatrix(modules);
-    return bool(modules);
-}
-
 }  // namespace orvane::lvx

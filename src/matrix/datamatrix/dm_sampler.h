@@ -30,7 +30,4 @@ OVRef<LVXSamplerResult> MakeDataMatrixSamplerResult(const LVXSamplerResult::Poin
 bool SampleSamplerResultGrid(const DMSampler& sampler, const OVRef<LVXSamplerResult>& result,
                              OVRef<OVMatrix>& greyValues);
 
-// The same from the grey image alone; false without one.
-bool SampleSamplerResultFromGrey(const DMSampler& sampler, const OVRef<LVXSamplerResult>& result);
-
 }  // namespace orvane::lvx

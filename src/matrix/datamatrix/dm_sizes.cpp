@@ -105,18 +105,6 @@ bool SnapToDataMatrixSize(const BarcodeSizeSettings* settings, int& columns, int
     });
 }
 
-std::vector<DataMatrixGridSize> GetAllowedDataMatrixSizes(const BarcodeSizeSettings* settings) {
-    std::vector<DataMatrixGridSize> sizes;
-    for (int i = 0; i < kVersions; ++i) {
-        const auto [columns, rows] = SizeOfVersion(i);
-        int snappedColumns = columns, snappedRows = rows;
-        if (!SnapToDataMatrixSize(settings, snappedColumns, snappedRows)) continue;
-        sizes.push_back({columns, rows});
-        if (columns != rows) sizes.push_back({rows, columns});
-    }
-    return sizes;
-}
-
 bool SampleDataMatrixRegions(const DMSampler& sampler, const OVRef<LVXSamplerResult>& result) {
     if (!result || !sampler.hints_ || !HasRegionGrid(*result)) return false;
     const int columns = result->GetModuleColumns(), rows = result->GetModuleRows();

@@ -18,9 +18,6 @@ struct DataMatrixGridSize {
 // modules both sides are off together.
 DataMatrixGridSize FindNearestDataMatrixSize(int columns, int rows, int& distance);
 
-// Every size that the settings allow, lying and upright.
-std::vector<DataMatrixGridSize> GetAllowedDataMatrixSizes(const BarcodeSizeSettings* settings);
-
 // Moves a measured size to the nearest one and tells whether the settings allow it; without settings every size is
 // fine as it is.
 bool SnapToDataMatrixSize(const BarcodeSizeSettings* settings, int& columns, int& rows);

@@ -87,12 +87,14 @@ TEST(AlignmentPatternSearch, LooksOnlyWithinTheImage) {
     }
 }
 
+OV_ContourLine LineBetween(OVPoint_<int> from, OVPoint_<int> to) {
+    OV_ContourLine result;
+    result.SetVertices(from, to);
+    return result;
+}
+
 TEST(ContourQuads, CloseAfterFourCornersOnly) {
-    const auto line = [](OVPoint_<int> from, OVPoint_<int> to) {
-        OV_ContourLine result;
-        result.SetVertices(from, to);
-        return result;
-    };
+    const auto line = LineBetween;
     // A square whose top is in two pieces, and an open shape of three sides.
     const std::vector<OV_ContourLine> lines = {
         line({0, 0}, {20, 0}), line({22, 0}, {40, 0}),   line({41, 1}, {41, 40}),   line({1, 41}, {40, 41}),
@@ -105,6 +107,17 @@ TEST(ContourQuads, CloseAfterFourCornersOnly) {
     EXPECT_EQ(quads[0].FindLine(QS_LEFT), 4);
     EXPECT_EQ(quads[0].corners[2].x, 41);
     EXPECT_EQ(quads[0].corners[2].y, 40);
+}
+
+TEST(ContourQuads, ALastSideThatNearlyMeetsTheFirstClosesWhenAsked) {
+    const std::vector<OV_ContourLine> lines = {LineBetween({0, 0}, {40, 0}), LineBetween({41, 1}, {41, 40}),
+                                               LineBetween({1, 41}, {40, 41}), LineBetween({0, 7}, {0, 40})};
+    EXPECT_TRUE(TraceLineQuads(lines, {0, 1, 2, 3}, 3).empty());
+    EXPECT_TRUE(TraceLineQuads(lines, {0, 1, 2, 3}, 2, true).empty());  // more than three gaps off
+    const std::vector<LineQuad> quads = TraceLineQuads(lines, {0, 1, 2, 3}, 3, true);
+    ASSERT_EQ(quads.size(), 1u);
+    EXPECT_EQ(quads[0].corners[0], OVPoint_<int>(0, 0));
+    EXPECT_EQ(quads[0].FindLine(QS_LEFT), 3);
 }
 
 }  // namespace

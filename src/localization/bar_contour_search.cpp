@@ -1,8 +1,6 @@
 #include "localization/bar_contour_search.h"
 
 #include "localization/bar_block_group.h"
-#include "localization/broken_bar_rows.h"
-#include "localization/joined_bars.h"
 #include "localization/locators/one_d_contour_locator.h"
 #include "localization/locators/postal_bar_grouping.h"
 #include "localization/locators/postal_contour_locator.h"
@@ -32,8 +30,6 @@ public:
             if (IsFree(i) && LengthOf(i) >= kLeastBar) SearchFromBar(i, wantsPostal);
         }
         if (mContours.IsNeedExiting()) return;
-        JoinBrokenRows(mAreas, *mContours.GetBinaryImage());
-        if (mContours.formatMask & kLinearBarFormats) LocateJoinedBars(mContours, mAreas);
         if (wantsPostal) {
             for (int i = 0; i < linearCount; ++i) {
                 if (IsFree(i) && LengthOf(i) >= kLeastPostalBar && LengthOf(i) < kLeastBar) SearchPostalFromBar(i);

@@ -4,6 +4,8 @@
 #include <cstdint>
 #include <cstdlib>
 
+#include "pipeline/geometry_helpers.h"
+
 namespace orvane::lvx {
 namespace {
 
@@ -16,8 +18,13 @@ int64_t SquaredDistance(const OVPoint_<int>& a, const OVPoint_<int>& b) {
 
 class QuadTracer {
 public:
-    QuadTracer(const std::vector<OV_ContourLine>& lines, const std::vector<int>& candidates, int mostGap)
-        : mLines(lines), mCandidates(candidates), mGap(std::max(mostGap, 1)), mIsFree(candidates.size(), true) {}
+    QuadTracer(const std::vector<OV_ContourLine>& lines, const std::vector<int>& candidates, int mostGap,
+               bool closesLastCorner)
+        : mLines(lines),
+          mCandidates(candidates),
+          mGap(std::max(mostGap, 1)),
+          mClosesLastCorner(closesLastCorner),
+          mIsFree(candidates.size(), true) {}
 
     std::vector<LineQuad> Run() {
         constexpr int kCorners = 4;
@@ -27,11 +34,14 @@ public:
             mQuad = {};
             mCornerCount = 0;
             mExitsAtStart = false;
-            int line = mCandidates[start];
+            int line = mCandidates[start], last = line;
             do {
+                last = line;
                 line = TraceNextLine(line);
             } while (line != kNone && line != mCandidates[start] && mCornerCount <= kCorners);
-            if (line == mCandidates[start] && mCornerCount == kCorners) quads.push_back(mQuad);
+            const bool isClosed = line == mCandidates[start] ? mCornerCount == kCorners
+                                                             : line == kNone && mClosesLastCorner && CloseAfter(last);
+            if (isClosed) quads.push_back(mQuad);
             mIsFree[start] = false;
         }
         return quads;
@@ -108,9 +118,31 @@ private:
         ++mCornerCount;
     }
 
+    // Three sides and a last one that nearly meets the first: the corner lies where both cross.
+    bool CloseAfter(int last) {
+        constexpr int kTurns = 3, kWidestMiss = 3;
+        constexpr int kCornerOf[2][2] = {{0, 1}, {3, 2}};  // top or bottom, left or right
+        if (mCornerCount != kTurns) return false;
+        const OV_ContourLine &first = mLines[size_t(mQuad.lines.front().index)], &line = mLines[size_t(last)];
+        const float miss = std::min(std::abs(first.CalcDistanceToPoint(line.GetStartPoint())),
+                                    std::abs(first.CalcDistanceToPoint(line.GetEndPoint())));
+        if (miss > float(kWidestMiss * mGap)) return false;
+        int missing = QS_TOP + QS_BOTTOM + QS_LEFT + QS_RIGHT, firstSide = kNone;
+        for (const LineQuad::Line& entry : mQuad.lines) {
+            if (entry.side == QS_CONTINUED) continue;
+            missing -= entry.side;
+            if (firstSide == kNone) firstSide = entry.side;
+        }
+        if (missing < QS_TOP || missing > QS_RIGHT || (missing < QS_LEFT) == (firstSide < QS_LEFT)) return false;
+        const int level = std::min(missing, firstSide), upright = std::max(missing, firstSide);
+        mQuad.lines.push_back({last, missing});
+        return CalcLinesIntersection(first, line, mQuad.corners[size_t(kCornerOf[level][upright - QS_LEFT])]);
+    }
+
     const std::vector<OV_ContourLine>& mLines;
     const std::vector<int>& mCandidates;
     int mGap;
+    bool mClosesLastCorner;
     std::vector<bool> mIsFree;
     LineQuad mQuad;
     int mCornerCount = 0;
@@ -132,8 +164,8 @@ void OrientAlongAxes(std::vector<OV_ContourLine>& lines) {
 }
 
 std::vector<LineQuad> TraceLineQuads(const std::vector<OV_ContourLine>& lines, const std::vector<int>& candidates,
-                                     int mostGap) {
-    return QuadTracer(lines, candidates, mostGap).Run();
+                                     int mostGap, bool closesLastCorner) {
+    return QuadTracer(lines, candidates, mostGap, closesLastCorner).Run();
 }
 
 }  // namespace orvane::lvx

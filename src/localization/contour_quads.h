@@ -25,8 +25,9 @@ struct LineQuad {
 void OrientAlongAxes(std::vector<OV_ContourLine>& lines);
 
 // Follows oriented lines from end to end, over gaps of up to `mostGap` pixels, and keeps the loops that close after
-// four corners. Each of the candidates belongs to one loop at most.
+// four corners. Each of the candidates belongs to one loop at most. `closesLastCorner`: the last side may end up to
+// three gaps off the first one.
 std::vector<LineQuad> TraceLineQuads(const std::vector<OV_ContourLine>& lines, const std::vector<int>& candidates,
-                                     int mostGap);
+                                     int mostGap, bool closesLastCorner = false);
 
 }  // namespace orvane::lvx

@@ -1,13 +1,12 @@
 #include <algorithm>
 #include <array>
 #include <cstdlib>
-#include <optional>
 
 #include "oned/character_candidates.h"
+#include "oned/cut_off_code.h"
 #include "oned/format_families.h"
 #include "oned/oned_decoder_base.h"
 #include "oned/sequence_reader.h"
-#include "oned/symbol_profile.h"
 
 namespace orvane::lvx {
 namespace {
@@ -136,9 +135,8 @@ private:
 // Tries the candidates of uncertain characters until the code's own checks accept a text.
 class CombinationSearch {
 public:
-    // Without a profile the text is all there is to judge by.
-    CombinationSearch(LVXOnedDecoderBase& decoder, int givenScore, const SymbolProfile* profile)
-        : mDecoder(decoder), mProfile(profile), mFormat(decoder.mBarcodeFormat), mGivenScore(givenScore) {}
+    CombinationSearch(LVXOnedDecoderBase& decoder, int givenScore)
+        : mDecoder(decoder), mFormat(decoder.mBarcodeFormat), mGivenScore(givenScore) {}
 
     bool Read(const std::vector<int>& choices, Reading& reading) const {
         reading = {};
@@ -150,7 +148,7 @@ public:
         std::copy_n(mDecoder.mResultMarks, 2, reading.checkCharacters.begin());
         reading.confidenceFactor = mDecoder.mConfidenceFactor;
         if (reading.format != mFormat) ChangeDecodedFormat(mDecoder, mFormat);
-        return isRead && !(mProfile && mProfile->Contradicts(choices));
+        return isRead;
     }
 
     bool FindFirst(OVDataPriorIterater& combinations, Reading& reading) const {
@@ -190,7 +188,6 @@ private:
     int GetMostTries() const { return mFormat & BF_GS1_DATABAR ? 8 : 16; }
 
     LVXOnedDecoderBase& mDecoder;
-    const SymbolProfile* mProfile;
     uint64_t mFormat;
     int mGivenScore;
 };
@@ -203,9 +200,9 @@ bool LVXOnedDecoderBase::DecodeAmbiguousCharacters(Ambiguities& ambiguities, std
                                                    const Elements& elements) {
     if (!mFragmentDecoder) return false;
     const bool checksWidths = !edges.empty() && ((mBarcodeFormat & kEanUpcFormats) || forceWidthCheck);
-    std::optional<SymbolProfile> profile;  // a deblurred line was fitted to characters already
-    if (edges.empty() && elements.empty()) profile.emplace(*this);
-    const CombinationSearch search(*this, score, profile ? &*profile : nullptr);
+    const bool isReadFromRows = edges.empty() && elements.empty();
+    if (isReadFromRows && IsPartOfLongerCode(*this)) return false;
+    const CombinationSearch search(*this, score);
     Reading reading;
     bool isRead = false;
     if (ambiguities.empty()) {

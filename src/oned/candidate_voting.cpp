@@ -58,20 +58,16 @@ public:
         }
     }
 
-    // The mean score, the lower the fewer rows proposed the character themselves. Where other rows can't be asked, a
-    // character keeps the score of its own rows, unless more rows agree on another one.
+    // The mean score, the lower the fewer rows proposed the character themselves.
     std::vector<OnedPattern> GetRanking() const {
         constexpr int kDivisorOfSingleRow = 3;
-        constexpr uint64_t kScoredByMatch = BF_CODE_11 | BF_MATRIX_25 | kAddOnFormats | kTelepenFormats;
-        int mostProposals = 1;
-        for (const Voted& voted : mVoted) mostProposals = std::max(mostProposals, voted.proposals);
         std::vector<OnedPattern> ranking;
         for (const Voted& voted : mVoted) {
             OnedPattern& pattern = ranking.emplace_back(voted.pattern);
             if (pattern.mScore == 0) continue;
             pattern.mMatchScore /= voted.scores;
-            if (mFormat & kScoredByMatch) {
-                pattern.mScore = pattern.mMatchScore * voted.proposals / mostProposals;
+            if (mFormat & (BF_CODE_11 | BF_MATRIX_25)) {
+                pattern.mScore = pattern.mMatchScore;
                 continue;
             }
             const int mean = pattern.mScore / (mRowsMatched == 1 ? kDivisorOfSingleRow : mRowsMatched);
@@ -153,6 +149,16 @@ private:
     std::vector<Proposal> mProposals;
     std::vector<Voted> mVoted;
 };
+
+// Of an add-on's digits, the one that fits best wins, however few rows proposed it.
+void RankByMatchScore(OnedPattern (&candidates)[3]) {
+    for (OnedPattern& candidate : candidates) {
+        if (candidate.mScore == 0) break;
+        candidate.mScore = candidate.mMatchScore;
+    }
+    std::stable_sort(std::begin(candidates), std::end(candidates),
+                     [](const OnedPattern& a, const OnedPattern& b) { return a.mScore > b.mScore; });
+}
 
 // Moves the scores apart, so that a clear winner stands out.
 void SpreadScores(OnedPattern (&candidates)[3], size_t position) {
@@ -242,7 +248,11 @@ void LVXOnedDecoder::VoteCandidatePatterns() {
         std::vector<OnedPattern> ranking = vote.GetRanking();
         if (ranking.size() > std::size(candidates)) ranking.resize(std::size(candidates));
         std::copy(ranking.begin(), ranking.end(), candidates);
-        if (mBarcodeFormat != kAddOnFormats) SpreadScores(candidates, position);
+        if (mBarcodeFormat == kAddOnFormats) {
+            RankByMatchScore(candidates);
+        } else {
+            SpreadScores(candidates, position);
+        }
         if (mBarcodeFormat & (BF_EAN_13 | BF_UPC_A)) weakAlternatives.Note(index);
     }
     weakAlternatives.Prune();

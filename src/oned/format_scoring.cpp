@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <cstdlib>
 
@@ -42,7 +41,7 @@ public:
         RowEnd start{ScoreOf(startUnit), row.mSpanFirst}, stop{ScoreOf(stopUnit), row.mSpanLast};
         if (start.score != 0) start.element = mDecoder.mUnits[startUnit].mFirstElement;
         if (stop.score != 0) stop.element = mDecoder.mUnits[stopUnit].mLastElement;
-        if (start.score != 0 && stop.score != 0 && HasSpanOfOther(SpanOf(startUnit, stopUnit))) {
+        if (start.score != 0 && stop.score != 0 && HasSpanOfUpcEWithAddOn(startUnit, stopUnit)) {
             start.score /= 2;
             stop.score /= 2;
         }
@@ -53,22 +52,12 @@ public:
 private:
     int ScoreOf(int unit) const { return unit < 0 ? 0 : mDecoder.mUnits[unit].mCandidates[0].mScore; }
 
-    int SpanOf(int startUnit, int stopUnit) const {
-        return mDecoder.mUnits[stopUnit].mCandidates[0].mLastElement -
-               mDecoder.mUnits[startUnit].mCandidates[0].mFirstElement;
-    }
-
-    // UPC-E begins and ends like the other EAN and UPC codes; the number of elements between tells them apart.
-    bool HasSpanOfOther(int span) const {
-        constexpr int kUpcESpan = 32, kEan8Span = 42, kEan13Span = 58;
-        if (mFormat == BF_UPC_E) return IsSpanOf(kEan8Span, span) || IsSpanOf(kEan13Span, span);
-        return (mFormat & kEanUpcAFormats) && IsSpanOf(kUpcESpan, span);
-    }
-
-    // Alone or with an add-on of two or five digits, whose last digit may end like a guard or begin like one.
-    static bool IsSpanOf(int code, int span) {
-        constexpr std::array kAddOnSpans = {0, 12, 14, 30, 32};
-        return std::find(kAddOnSpans.begin(), kAddOnSpans.end(), span - code) != kAddOnSpans.end();
+    // UPC-E begins like the other EAN and UPC codes, and an add-on may end like them.
+    bool HasSpanOfUpcEWithAddOn(int startUnit, int stopUnit) const {
+        constexpr int kSpan = 44;
+        return (mFormat & BF_EAN_13) && mDecoder.mUnits[stopUnit].mCandidates[0].mLastElement -
+                                                mDecoder.mUnits[startUnit].mCandidates[0].mFirstElement ==
+                                            kSpan;
     }
 
     // The start pattern of MSI is one wide bar and one narrow space, which many rows begin with.

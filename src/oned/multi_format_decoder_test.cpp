@@ -59,9 +59,9 @@ testing::SymbolPicture CutToHeight(testing::SymbolPicture picture) {
     return picture;
 }
 
-// EAN and UPC-A codes have the same guards: which of them it is shows when they are decoded.
+// EAN and UPC codes begin with the same guard: which of them it is shows when they are decoded.
 bool IsRight(uint64_t found, uint64_t format) {
-    return (found & format) || ((found & kEanUpcAFormats) && (format & kEanUpcAFormats));
+    return (found & format) || ((found & kEanUpcFormats) && (format & kEanUpcFormats));
 }
 
 TEST(MultiFormatDecoder, TheRightFormatComesFirst) {

@@ -9,6 +9,7 @@
 #include <string>
 
 #include "oned/oned_decoder_base.h"
+#include "oned/pharmacode_widths.h"
 #include "oned/result_assembly.h"
 #include "platform/base/mathutils.h"
 
@@ -54,14 +55,11 @@ class RowWidths {
 public:
     RowWidths(const LVXOnedDecoderBase& decoder, const std::vector<SegmentInfo>& runs) : mRuns(runs) {
         constexpr float kThreshold = 0.45f;
-        int64_t sum = 0;
-        int count = 0;
         for (size_t i = 1; i + 1 < runs.size(); ++i) {
-            if (runs[i].colour != 0) continue;
-            sum += runs[i].length;
-            ++count;
+            if (runs[i].colour == 0) mSpaces.push_back(runs[i].length);
         }
-        mSpace = count > 0 ? static_cast<float>(sum) / count : 0;
+        const int64_t sum = std::accumulate(mSpaces.begin(), mSpaces.end(), int64_t{0});
+        mSpace = mSpaces.empty() ? 0 : static_cast<float>(sum) / static_cast<float>(mSpaces.size());
         mNarrow = MeanSample(decoder, kNarrowBars);
         mWide = MeanSample(decoder, kWideBars);
         const bool areMeasured = mNarrow > 0 && mWide > 0;
@@ -76,6 +74,9 @@ public:
     std::optional<RowReading> Read() const {
         constexpr float kNarrowest = 0.25f, kWidest = 3;  // of the spaces
         constexpr int kNoNarrowBar = 11;
+        constexpr double kSpreadOfSpaces = 0.5;
+        constexpr size_t kFewestSpaces = 4;  // zones are located by five bars: some ran together where there are fewer
+        if (mSpaces.size() < kFewestSpaces || !AreEquallyWide(mSpaces, kSpreadOfSpaces)) return {};
         std::vector<int> scores;
         RowReading reading;
         int bar = 0;
@@ -98,6 +99,7 @@ public:
 
 private:
     const std::vector<SegmentInfo>& mRuns;
+    std::vector<int> mSpaces;  // between the bars
     float mSpace = 0, mNarrow = 0, mWide = 0, mThreshold = 0;
 };
 

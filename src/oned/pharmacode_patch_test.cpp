@@ -51,10 +51,9 @@ TEST(Pharmacode, OtherStripesAreRefused) {
     EXPECT_FALSE(DecodePharmacode(code, 0, 4, BF_CODE_128));
     EXPECT_FALSE(DecodePharmacode(code, 0, 0.5f));                                       // too many modules
     EXPECT_FALSE(DecodePharmacode(testing::DrawSymbol({"51", "117480", {}}, 3), 0, 4));  // too flat
-    // A space three times as wide as the others.
-    const OVRef<matrixcore::Result> torn = DecodePharmacode(testing::DrawElements({1, 2, 3, 2, 1, 6, 1, 2, 3}), 0, 4);
-    constexpr int kLeastConfidence = 30;
-    EXPECT_LT(torn ? torn->getConfidence() : 0, kLeastConfidence);
+    EXPECT_FALSE(DecodePharmacode(testing::DrawSymbol({"51", "12", {}}, 40), 0, 4));     // bars that ran together
+    // One space three times as wide as the others, as in codes that lost their thin bars.
+    EXPECT_FALSE(DecodePharmacode(testing::DrawElements({1, 2, 3, 2, 1, 6, 1, 2, 3}), 0, 4));
 }
 
 struct PatchPage {

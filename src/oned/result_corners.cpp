@@ -254,47 +254,12 @@ public:
           mRefine(refine) {}
 
     OVQuadPoints Find() {
-        const bool isWholeArea = !mRefine && !mDecoder.mAddOnRange && !(mDecoder.mBarcodeFormat & kAddOnFormats);
-        isWholeArea ? FindByCodeArea() : FindByRows();
+        FindByRows();
         LeaveOutUnreadEnds();
         return InReadingOrder(OV_Quad(mEdges).GetVertices(), mReversed);
     }
 
 private:
-    // The code area holds nothing beside the code. Its edges were measured along the ends of all bars, and the rows lie
-    // anywhere between them. But it may be short of a damaged end, or hold much paper: there the rows that were read
-    // whole know better.
-    void FindByCodeArea() {
-        OVQuadPoints corners = mDecoder.mCodeArea->GetVertices();
-        const bool beginsAtTop = corners[0].x < corners[1].x;
-        if (!beginsAtTop) std::rotate(corners.begin(), corners.begin() + 2, corners.end());
-        const OVQuadPoints area = corners;
-        const auto slide = [](OVPoint_<int>& corner, const OVPoint_<int>& from, const OVPoint_<int>& to, int shift) {
-            if (from.x != to.x) corner = {corner.x + shift, corner.y + shift * (to.y - from.y) / (to.x - from.x)};
-        };
-        const int left = MeasureEndShift(area[0], area[3], true), right = MeasureEndShift(area[1], area[2], false);
-        slide(corners[0], area[0], area[1], left);
-        slide(corners[1], area[0], area[1], right);
-        slide(corners[2], area[3], area[2], right);
-        slide(corners[3], area[3], area[2], left);
-        for (int i = 0; i < 4; ++i) mEdges[i] = {corners[i], corners[(i + 1) % 4]};
-    }
-
-    // Pixels from the code area's side to the ends of the rows.
-    int MeasureEndShift(const OVPoint_<int>& top, const OVPoint_<int>& bottom, bool atLeft) const {
-        std::vector<int> shifts;
-        for (const OVRef<LVXOnedRowDecoder>& row : mDecoder.mRows) {
-            if (!IsComplete(*row) || top.y == bottom.y) continue;
-            const auto [left, right] = std::minmax(
-                {StartOf(*row, mDecoder.mUnits[row->mStartUnit]).x, EndOf(*row, mDecoder.mUnits[row->mStopUnit]).x});
-            const int side = top.x + (bottom.x - top.x) * (MidY(*row) - top.y) / (bottom.y - top.y);
-            shifts.push_back((atLeft ? left : right) - side);
-        }
-        if (shifts.empty()) return 0;
-        std::nth_element(shifts.begin(), shifts.begin() + shifts.size() / 2, shifts.end());
-        return shifts[shifts.size() / 2];
-    }
-
     void FindByRows() {
         if (mRefine) mRefine = ReferenceRows(mDecoder, mLimits, mReversed).FindOutline(mFirst, mLast);
         if (!mRefine) FindOutermostRows();

@@ -60,22 +60,6 @@ TEST(ResultCorners, OutlineIsTheSameByBothRoads) {
     }
 }
 
-// Damage cuts zones short and hides the ends of rows, paper widens zones. The rows that were read whole tell the ends.
-TEST(ResultCorners, CodesEndWhereWholeRowsDo) {
-    for (int cutOff : {0, 100, -15}) {
-        for (bool reversed : {false, true}) {
-            PassedZone passed(kCode128, BF_CODE_128, 0);
-            for (const OVRef<LVXOnedRowDecoder>& row : passed.decoder->mScanRows) row->mEndPoint.x -= 60;
-            OVQuadPoints area = passed.zone->area.GetVertices(), corners{};
-            for (int i : {1, 2}) area[i].x -= cutOff;
-            passed.zone->area.SetVertices(area);
-            passed.zone->area.SetEdges();
-            passed.decoder->LocateResultCorners(corners, 100, reversed, false);
-            EXPECT_LT(passed.GetLargestDistance(InReadingOrder(corners, reversed)), 4) << cutOff << " " << reversed;
-        }
-    }
-}
-
 TEST(ResultCorners, UnreadableRowsDontMoveTheRefinedOutline) {
     PassedZone passed(kCode128, BF_CODE_128, 0);
     const LVXOnedDecoderBase::Rows& rows = passed.decoder->mRows;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "oned/pharmacode_widths.h"
 #include "settings/barcode_format.h"
 
 namespace orvane::lvx {
@@ -82,6 +83,7 @@ OVRef<matrixcore::Result> LVXTwoTrackPharmaCodeDecoder::Decode() {
 bool LVXTwoTrackPharmaCodeDecoder::ReadBars(std::vector<int>& states) {
     const ScanRuns &upper = (*scanLines)[1], &lower = (*scanLines)[2], &lowest = (*scanLines)[3];
     const double half = 0.5 * moduleWidth;
+    std::vector<int> widths;
     size_t cursor = 0;
     for (const SegmentInfo& run : upper) {
         const int from = static_cast<int>(run.finerStart + half), to = static_cast<int>(EndOf(run) - 1 - half);
@@ -91,6 +93,7 @@ bool LVXTwoTrackPharmaCodeDecoder::ReadBars(std::vector<int>& states) {
             const int confidence = ScoreBarWidth(run.finerLength, moduleWidth);
             if (score < 1 && confidence < 1) return false;
             states.push_back(isInBoth ? kBothTracks : kUpperTrack);
+            widths.push_back(run.length);
             confidences.push_back(confidence);
         } else if (run.finerLength > 2 * moduleWidth) {
             for (const SegmentInfo& bar : lower) {
@@ -99,11 +102,13 @@ bool LVXTwoTrackPharmaCodeDecoder::ReadBars(std::vector<int>& states) {
                     continue;
                 }
                 states.push_back(kLowerTrack);
+                widths.push_back(bar.length);
                 confidences.push_back(ScoreBarWidth(bar.finerLength, moduleWidth));
             }
         }
     }
-    return true;
+    constexpr double kSpreadOfBars = 0.75;  // blur makes bars of one track thinner than those of both
+    return AreEquallyWide(widths, kSpreadOfBars);
 }
 
 OVRef<matrixcore::Result> LVXTwoTrackPharmaCodeDecoder::BuildTwoTrackPharmaResult(

@@ -267,14 +267,14 @@ TEST_F(UnitRows, CharactersAreChosenByVote) {
              {"two of four rows see another one",
               BF_TELEPEN,
               {{{5, 80}, {7, 45}}, {{5, 80}, {7, 45}}, {{5, 70}}, {{5, 70}}},
-              {{5, 60}, {7, 13}}},
-             {"a single row", BF_TELEPEN, {{{5, 90}}}, {{5, 90}}},
+              {{5, 63}, {7, 9}}},
+             {"a single row", BF_TELEPEN, {{{5, 90}}}, {{5, 30}}},
              {"no row", BF_TELEPEN, {{}}, {{-1, 0}}},
              {"bars that damage hides on half of the rows", BF_TELEPEN, {{{5, 60}}, {{5, 60}}, {}, {}}, {{5, 60}}},
-             {"a sure row against three",
+             {"an add-on's digit that fits best, on one row",
               kAddOnFormats,
               {{{4, 74}}, {{4, 44}}, {{5, 66}}, {{4, 74}}},
-              {{4, 64}, {5, 22}}},
+              {{5, 66}, {4, 64}}},
          }) {
         Build(c.format, static_cast<int>(c.rows.size()));
         decoder.mUnitSequence = {AddUnit(decoder, {OUK_CHARACTER, 1000, 1999, 120})};

@@ -22,14 +22,12 @@ struct ModuleSizeLimits {
 constexpr float kNever = 1e9f;
 
 ModuleSizeLimits LimitsFor(uint32_t groups) {
-    constexpr float kThinBar =
-        2.5f;  // bars are measured in whole pixels: 2 may be nearly 2.5, and bars of 2 run together
     switch (groups) {
         case BFG_LINEAR:
         case BFG_DATABAR:
         case BFG_LINEAR | BFG_DATABAR:
         case BFG_POSTAL:
-            return {10, 6, kThinBar, 4};
+            return {10, 6, 2, 4};
         case BFG_DATAMATRIX:
         case BFG_QR:
         case BFG_AZTEC:

@@ -74,6 +74,14 @@ void ResistDeformationByLines::SortLinesAcross() {
     }
 }
 
+void ResistDeformationByLines::TrimToBorders(std::vector<int>& list, int first, int last) const {
+    const auto positionOf = [&](int border) {
+        return border < 0 ? list.end() : std::find(list.begin(), list.end(), mContext.Representative(border));
+    };
+    if (const auto found = positionOf(last); found != list.end()) list.erase(found + 1, list.end());
+    if (const auto found = positionOf(first); found != list.end()) list.erase(list.begin(), found);
+}
+
 // Lines that another one stopped run beyond their ends between two neighbours that reach across.
 void ResistDeformationByLines::InterpolateBetweenAnchors() {
     for (const std::vector<int>& list : mLineLists) {

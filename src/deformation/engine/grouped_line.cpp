@@ -209,6 +209,28 @@ bool GroupedLine::PointAtFraction(OVPoint_<int>& out, float fraction) const {
     return false;
 }
 
+std::vector<OVPoint_<int>> GroupedLine::PointsAtFractions(const std::vector<float>& shares) const {
+    std::vector<OVPoint_<int>> points{FirstPoint()};
+    if (shares.empty()) return points;
+    double total = 0, walked = 0;
+    for (int line : segments) total += context->lines[line].GetRealLength();
+    double target = total * shares.front();
+    for (int line : segments) {
+        const OVPoint_<int>&from = context->lines[line].GetStartPoint(), &to = context->lines[line].GetEndPoint();
+        const double length = std::max<double>(context->lines[line].GetRealLength(), 1e-6);
+        for (; target <= walked + length && points.size() < shares.size();
+             target += total * shares[points.size() - 1]) {
+            const double share = (target - walked) / length;
+            points.emplace_back(MathUtils::round(float(from.x + (to.x - from.x) * share)),
+                                MathUtils::round(float(from.y + (to.y - from.y) * share)));
+        }
+        walked += length;
+    }
+    points.resize(shares.size(), LastPoint());
+    points.push_back(LastPoint());
+    return points;
+}
+
 void GroupedLine::InterpolateExtensionPoints(int position, const GroupedLine& before, int positionBefore,
                                              const GroupedLine& after, int positionAfter) {
     const int span = positionAfter - positionBefore;

@@ -69,6 +69,8 @@ public:
     bool Intersect(const GroupedLine& other, OVPoint_<int>& out);  // both need a tracer
     float ChainLength() const;
     bool PointAtFraction(OVPoint_<int>& out, float fraction) const;
+    // Both ends and the points between shares of the length; gaps don't count.
+    std::vector<OVPoint_<int>> PointsAtFractions(const std::vector<float>& shares) const;
     // Lays the traced points between two neighbours of the list that all three positions refer to.
     void InterpolateExtensionPoints(int position, const GroupedLine& before, int positionBefore,
                                     const GroupedLine& after, int positionAfter);

@@ -143,11 +143,15 @@ void ResistDeformationByLines::ExtractLines() {
     OrientAlongAxes(lines);
     mContext.lineInfos.resize(lines.size());
 
-    mContext.spatialIndex =
-        MakeOVRefOfObject<OVSpatialIndexOfLines>(mContext.Height(), mContext.Width(), BlockExponentFor(moduleSize));
-    PutLinesToSpatialIndex(*mContext.spatialIndex, lines, false);
+    PutLinesToSpatialIndex();
     mContext.pointIndex = PointSpatialIndex(mContext.spatialIndex->GetBlockSide(), mContext.Width(), mContext.Height());
     mOrientationField = OrientationVectorField(&mContext, mContext.Width(), mContext.Height());
+}
+
+void ResistDeformationByLines::PutLinesToSpatialIndex() {
+    mContext.spatialIndex = MakeOVRefOfObject<OVSpatialIndexOfLines>(mContext.Height(), mContext.Width(),
+                                                                     BlockExponentFor(mContext.moduleSize));
+    orvane::PutLinesToSpatialIndex(*mContext.spatialIndex, mContext.lines, false);
 }
 
 void ResistDeformationByLines::ChooseRoad() {

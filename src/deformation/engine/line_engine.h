@@ -48,6 +48,7 @@ protected:
                           const std::vector<OVPoint_<int>>& furtherPoints = {});
 
     // Grouping passes: the first makes a group of every line, later ones bridge wider gaps.
+    void PutLinesToSpatialIndex();  // again after lines were added
     void SeedGroups();
     void GrowGroups(int firstPass, int lastPass);
     void TraceLineGroups();
@@ -55,6 +56,8 @@ protected:
 
     void CollectLongLines();
     void SortLinesAcross();
+    // Drops what lies beyond the code's own outermost lines, as far as those are known.
+    void TrimToBorders(std::vector<int>& list, int first, int last) const;
     void InterpolateBetweenAnchors();
     OVRef<GridPointPositionInfo> CrossLines();
     // With a ring of points one module outside the grid.

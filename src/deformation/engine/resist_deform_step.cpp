@@ -5,11 +5,15 @@
 #include <cmath>
 
 #include "deformation/gridfit/datamatrix_grid.h"
+#include "deformation/gridfit/qr_grid.h"
+#include "deformation/splitter/dm_module_splitter.h"
+#include "deformation/splitter/qr_module_splitter.h"
 #include "pipeline/barcode_image_scaling.h"
 #include "pipeline/code_area_transform.h"
 #include "pipeline/function_log.h"
 #include "platform/base/mathutils.h"
 #include "platform/imaging/ov_transform.h"
+#include "settings/barcode_format.h"
 #include "settings/mode_values.h"
 #include "settings/task_setting.h"
 
@@ -68,19 +72,48 @@ bool HasPlausibleModules(const BentCode& code) {
 
 // By the lines between the modules, or by the outer borders. Answers the mode that the engine ended in.
 template <class Engine>
-int FollowLines(const DeformationResistingModeSetting& modeSetting, const OVContourImg* contourImage, BentCode& code) {
+int FollowLines(const DeformationResistingModeSetting& modeSetting, OVContourImg* contourImage, BentCode& code) {
     const Engine engine(code.image, code.ModuleSize(), *code.codeArea, code.scale, modeSetting, contourImage);
     engine.GenerateDeskewedImage(*code.codeArea, code.upright, code.scale);
     code.corners = engine.GetOutputCorners();
     return engine.GetMode();
 }
 
-bool StraightenOut(const DeformationResistingModeSetting& modeSetting, OVContourImg* contourImage, BentCode& code) {
+// Module by module. Codes that were read hand back their result.
+template <class Splitter>
+void SplitModules(uint64_t format, const LVX_BarcodeReaderTaskSetting& taskSetting, OVContourImg* contourImage,
+                  BentCode& code) {
+    ModuleSplitterContext context;
+    context.specification = taskSetting.FindFormatSpecification(format);
+    context.contourImage = OVRef<OVContourImg>(contourImage);
+    const OVRef<LVX_CodeArea> enlarged = code.codeArea->Clone();
+    ScaleCodeAreaQuad(*enlarged, float(code.scale));
+    enlarged->imageWidth = code.image->GetCols();
+    enlarged->imageHeight = code.image->GetRows();
+    Splitter splitter(code.image, code.ModuleSize(), context);
+    if (!splitter.Split(*enlarged, code.upright, code.scale)) return;
+    code.result = splitter.GetResult();
+    code.corners = splitter.GetSpareCorners();
+    // The modules lie in the upright image; codes that were read before that stay in the cut.
+    if (code.upright) code.codeArea = enlarged;
+}
+
+void StraightenOut(const DeformationResistingModeSetting& modeSetting, const LVX_BarcodeReaderTaskSetting& taskSetting,
+                   OVContourImg* contourImage, BentCode& code) {
     int mode = modeSetting.GetMode();
     if (mode == DRM_AUTO || mode == DRM_BROAD_WARP || mode == DRM_DEWRINKLE) {
-        if (!code.IsQr() && HasPlausibleModules(code)) FollowLines<ResistDeformationDataMatrix>(modeSetting, contourImage, code);
+        if (!HasPlausibleModules(code)) return;
+        mode = code.IsQr() ? FollowLines<ResistDeformationQRCode>(modeSetting, contourImage, code)
+                           : FollowLines<ResistDeformationDataMatrix>(modeSetting, contourImage, code);
+        if (code.upright || mode != DRM_BROAD_WARP) return;
+    } else if (mode != DRM_LOCAL_REFERENCE) {
+        return;
     }
-    return bool(code.upright);
+    if (code.IsQr()) {
+        SplitModules<QRModuleSplitter>(BF_QR_CODE, taskSetting, contourImage, code);
+    } else {
+        SplitModules<DMModuleSplitter>(BF_DATAMATRIX, taskSetting, contourImage, code);
+    }
 }
 
 void AppendTransform(const BentCode& code, OVMatrix& operateMatrix) {
@@ -109,7 +142,9 @@ void CalcResistDeformImgInfo(const OVRef<OVMatrix>& image, OVRef<OVMatrix>& outI
     BentCode code;
     code.codeArea = codeArea->Clone();
     if (mode == DRM_BROAD_WARP) std::ranges::fill(code.codeArea->edgeVerified, false);  // every side may be curved
-    if (!CutOut(*image, code) || !StraightenOut(*modeSetting, contourImage, code)) return;
+    if (!CutOut(*image, code)) return;
+    StraightenOut(*modeSetting, *taskSetting, contourImage, code);
+    if (!code.upright && !code.result) return;
     AppendTransform(code, operateMatrix);
     code.codeArea->deformationResisted = true;
     codeArea = code.codeArea;

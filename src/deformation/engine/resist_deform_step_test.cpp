@@ -27,37 +27,73 @@ struct Zone {
     void Straighten(int mode) {
         LVX_BarcodeReaderTaskSetting task;
         const DeformationResistingModeSetting setting(mode);
-        OVContourImg limit(0, nullptr, 1);
-        CalcResistDeformImgInfo(image, upright, area, *transform, &task, &setting, result, &limit);
+        const auto limit = MakeOVRefOfObject<OVContourImg>(0, nullptr, 1);
+        CalcResistDeformImgInfo(image, upright, area, *transform, &task, &setting, result, limit.get());
     }
     OVRef<OVMatrix> image, upright, transform = OVTransform::GetIdentityMatrix();
     OVRef<LVX_CodeArea> area;
     OVRef<matrixcore::Result> result;
 };
 
-SymbolPicture DrawBentDataMatrix(double bend) {
+SymbolPicture DrawBentCode(const char* symbology, const char* version, double bend) {
     std::mt19937 random(3);
     Look look;
     look.modulePixels = 8;
-    const DrawnSymbol symbol = DrawSymbol({"71", "STRAIGHTENED 0123456789 AGAIN", {"--vers=9"}});
+    const DrawnSymbol symbol = DrawSymbol({symbology, "STRAIGHTENED 0123456789 AGAIN", {version}});
     return BendPicture(MakePicture(symbol, look, random), {0, bend, 3.14, 3.14});
 }
 
+SymbolPicture DrawBentDataMatrix(double bend) { return DrawBentCode("71", "--vers=9", bend); }
+
 TEST(ResistDeformStep, TheTransformLeadsToTheUprightCode) {
-    for (const int mode : {DRM_AUTO, DRM_BROAD_WARP, DRM_DEWRINKLE}) {
-        const SymbolPicture picture = DrawBentDataMatrix(20);
-        Zone zone(picture, BFG_DATAMATRIX);
-        const OVQuadPoints corners = zone.area->GetVertices();
-        zone.Straighten(mode);
-        ASSERT_TRUE(zone.upright) << "mode " << mode;
-        EXPECT_TRUE(zone.area->deformationResisted);
-        const OVQuadPoints mapped = OVTransform::CalOperatePts(corners, zone.transform.get());
-        const OVQuadPoints& upright = zone.area->GetVertices();
-        for (size_t i = 0; i < 4; ++i) {
-            EXPECT_LE(mapped[i].DistanceTo(upright[i]), 1.5 * zone.area->moduleSize) << "mode " << mode << " corner " << i;
+    const struct {
+        uint32_t group;
+        const char *symbology, *version;
+    } codes[] = {{BFG_DATAMATRIX, "71", "--vers=9"}, {BFG_QR, "58", "--vers=3"}};
+    for (const auto& [group, symbology, version] : codes) {
+        for (const int mode : {DRM_AUTO, DRM_BROAD_WARP, DRM_DEWRINKLE}) {
+            const std::string name = std::string(symbology) + " in mode " + std::to_string(mode);
+            const SymbolPicture picture = DrawBentCode(symbology, version, 20);
+            Zone zone(picture, group);
+            const OVQuadPoints corners = zone.area->GetVertices();
+            zone.Straighten(mode);
+            ASSERT_TRUE(zone.upright) << name;
+            EXPECT_TRUE(zone.area->deformationResisted);
+            const OVQuadPoints mapped = OVTransform::CalOperatePts(corners, zone.transform.get());
+            const OVQuadPoints& upright = zone.area->GetVertices();
+            for (size_t i = 0; i < 4; ++i) {
+                EXPECT_LE(mapped[i].DistanceTo(upright[i]), 1.5 * zone.area->moduleSize) << name << " corner " << i;
+            }
+            EXPECT_LE(std::abs(upright[0].y - upright[1].y), 2) << name;
         }
-        EXPECT_LE(std::abs(upright[0].y - upright[1].y), 2) << "mode " << mode;
     }
+}
+
+TEST(ResistDeformStep, SplitCodesAreReadAtOnce) {
+    int read = 0, readUpright = 0;
+    for (double bend = 2; bend < 36; bend += 2) {
+        const SymbolPicture picture = DrawBentDataMatrix(bend);
+        Zone zone(picture, BFG_DATAMATRIX);
+        for (int i = 0; i < 4; ++i) zone.area->edgeStates[i].status = i < 2 ? 1 : 0;
+        zone.Straighten(DRM_LOCAL_REFERENCE);
+        if (!zone.result) continue;
+        ++read;
+        readUpright += bool(zone.upright);
+        EXPECT_EQ(zone.result->text, "STRAIGHTENED 0123456789 AGAIN") << bend;
+        // The result's corners, led back into the picture.
+        const OVRef<OVMatrix> back = MakeOVRefOfObject<OVMatrix>(*zone.transform);
+        ASSERT_TRUE(back->Invert());
+        for (size_t i = 0; i < 4; ++i) {
+            const matrixcore::ResultPoint& corner = *zone.result->resultPoints[i];
+            OVPoint_<int> place;
+            OVTransform::OVPerspectiveTransform({int(corner.getX()), int(corner.getY())}, place, back.get());
+            EXPECT_LE(std::hypot(place.x - picture.corners[i].x, place.y - picture.corners[i].y),
+                      1.5 * picture.modulePixels)
+                << bend;
+        }
+    }
+    EXPECT_GE(read, 8);         // an even grid fits codes that are bent a little
+    EXPECT_GE(readUpright, 1);  // the others are split
 }
 
 TEST(ResistDeformStep, NothingChangesWithoutAnUprightImage) {

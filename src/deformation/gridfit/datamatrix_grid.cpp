@@ -34,7 +34,8 @@ void ResistDeformationDataMatrix::BuildCrossingGrid() {
         for (std::vector<int>& list : mLineLists) list.clear();
         CollectLongLines();
         SortLinesAcross();
-        TrimToBorderLines();
+        TrimToBorders(mLineLists[0], mTopTimingLine, mBottomFinderLine);
+        TrimToBorders(mLineLists[1], mLeftFinderLine, mRightTimingLine);
     }
     InterpolateBetweenAnchors();
     const OVRef<GridPointPositionInfo> grid = CrossLines();
@@ -54,23 +55,6 @@ bool ResistDeformationDataMatrix::TakeRegionLines() {
         if (std::adjacent_find(list.begin(), list.end()) != list.end()) return false;
     }
     return true;
-}
-
-void ResistDeformationDataMatrix::TrimToBorderLines() {
-    const auto trim = [this](std::vector<int>& list, int border, bool isFirst) {
-        if (border == kNone) return;
-        const auto found = std::find(list.begin(), list.end(), mContext.Representative(border));
-        if (found == list.end()) return;
-        if (isFirst) {
-            list.erase(list.begin(), found);
-        } else {
-            list.erase(found + 1, list.end());
-        }
-    };
-    trim(mLineLists[0], mTopTimingLine, true);
-    trim(mLineLists[0], mBottomFinderLine, false);
-    trim(mLineLists[1], mLeftFinderLine, true);
-    trim(mLineLists[1], mRightTimingLine, false);
 }
 
 }  // namespace orvane::lvx

@@ -34,7 +34,6 @@ private:
     void GroupAndTraceLines();
     void BuildCrossingGrid();
     bool TakeRegionLines();
-    void TrimToBorderLines();
 
     void FindFinderLines();
     int FindFinderLineIn(const OV_Quad& area, int direction) const;

@@ -152,7 +152,7 @@ bool CodeAreaBoundDetector::SettleWithoutLargeStep() {
     BarcodeFormatContainer& formats = mCodeArea->formats;
     const uint32_t groups = formats.groups;
     if (groups == BFG_MAXICODE || (groups == BFG_MICRO_QR && CountFinderPatterns() == 1)) return true;
-    constexpr uint32_t kSquareGroups = BFG_DATAMATRIX | BFG_QR | BFG_AZTEC;
+    constexpr uint32_t kSquareGroups = BFG_DATAMATRIX | BFG_QR;
     if (!formats.HasAnyFormat(BFG_PDF417 | BFG_DATAMATRIX | BFG_QR)) return false;
 
     const OVQuadEdges& edges = mCodeArea->GetEdges();

@@ -84,12 +84,10 @@ private:
     bool HasFinderPattern(int corner) const;
 
     void AdjustBoundsByLargeStep();
-    void ReachEndsOfDataBar();
     bool ExtendEdges();
     void LimitExtension();
     bool AdjustBounds(const std::vector<int>& edges, const std::vector<int>& others);
     int AdjustEdgeByExtension(int edgeIndex, const OVQuadEdges& edgesAtStart);
-    void StraightenEndOfRows();
     void ReconsiderGroups(const BarcodeFormatContainer& entryFormats);
     void RestoreGroups(const BarcodeFormatContainer& saved);
     bool HasBetterDataMatrixEdges(std::vector<BdProbeLineWithNeighbour>& entryProbes) const;

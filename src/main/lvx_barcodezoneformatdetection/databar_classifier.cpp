@@ -6,7 +6,6 @@
 #include "main/lvx_barcodezoneformatdetection/databar_aligned_lines.h"
 #include "main/lvx_barcodezoneformatdetection/databar_layout.h"
 #include "main/lvx_barcodezoneformatdetection/databar_row_bands.h"
-#include "main/lvx_barcodezoneformatdetection/whole_databar.h"
 #include "platform/base/mathutils.h"
 
 namespace orvane::lvx {
@@ -46,32 +45,6 @@ void DataBarClassifier::ComputeFeatures() {
         mLevel = kNone;
         return;
     }
-    Search();
-    if (!directionDecided && mLevel == kNone) {
-        // The rows of stacked codes differ too much for the linear classifier to tell how they run.
-        readAlongFirstEdge = !readAlongFirstEdge;
-        mItems.clear();
-        Search();
-    }
-    if (mLevel == kNone && workArea.formats.IsFormat(BFG_DATABAR) && ShowsWholeSymbol()) mLevel = kWeak;
-}
-
-// Modules of a pixel or two show no finder patterns, but their sums still fit.
-bool DataBarClassifier::ShowsWholeSymbol() const {
-    constexpr int kLines = 9, kLeastLines = 2;
-    constexpr float kLeastPart = 0.9f;
-    int whole = 0;
-    for (int i = 1; i <= kLines; ++i) {
-        const double place = i / (kLines + 1.0);
-        const OV_LineSegmentEnhanced line(workArea.CalcPointFromRelativeCoord(0, place),
-                                          workArea.CalcPointFromRelativeCoord(1, place));
-        const auto symbol = FindWholeDataBar(*image, line, 0, enabledFormats);
-        whole += symbol && symbol->GetRealLength() >= kLeastPart * line.GetRealLength();
-    }
-    return whole >= kLeastLines;
-}
-
-void DataBarClassifier::Search() {
     DataBarScanRecord scan = MakeScan();
     mLevel = std::max(mLevel, SearchWholeScan(scan));
     if (mLevel != kStrong && MayHaveLowRows(scan)) mLevel = std::max(mLevel, SearchRowBands(scan));
@@ -178,7 +151,6 @@ bool DataBarClassifier::UpdateCodeArea(LVX_CodeArea& codeArea) {
         record.dataBarScore = 0;
         return false;
     }
-    if (mLevel == kStrong) TellDirection(codeArea);
     record.classified = true;
     record.dataBarScore = mBestScore;
     record.rowCount = 0;
@@ -199,7 +171,6 @@ bool DataBarClassifier::UpdateCodeArea(LVX_CodeArea& codeArea) {
 }
 
 void DataBarClassifier::ConfirmDataBar(LVX_CodeArea& codeArea) const {
-    constexpr int kWeakPDF417 = 25;  // seen on less than half of one end: chance in a row of this code
     CodeAreaGroupInfo& record = codeArea.dataBar;
     codeArea.moduleSize = MeasureModuleSize();
     record.reversed = mIsReversed;
@@ -212,10 +183,7 @@ void DataBarClassifier::ConfirmDataBar(LVX_CodeArea& codeArea) const {
 
     codeArea.formats.RemoveFormats(BFG_LINEAR | BFG_LINEAR_UNDECIDED | BFG_DATAMATRIX | BFG_QR | BFG_AZTEC |
                                    BFG_MAXICODE | BFG_MICRO_PDF417);
-    const bool hasWeakPDF417 = codeArea.formats.GetConfidence(BFG_PDF417) < kWeakPDF417;
-    if (hasWeakPDF417 || (record.stacked && record.dataBarScore > kSureScore)) {
-        codeArea.formats.RemoveFormats(BFG_PDF417);
-    }
+    if (record.stacked && record.dataBarScore > kSureScore) codeArea.formats.RemoveFormats(BFG_PDF417);
 }
 
 void DataBarClassifier::DescribeRows(const OVQuadEdges& edges, CodeAreaGroupInfo& record) const {

@@ -19,7 +19,6 @@ public:
 private:
     enum Level { kNone, kWeak, kStrong };
 
-    void Search();
     DataBarScanRecord MakeScan() const;
     Level SearchWholeScan(DataBarScanRecord& scan);
     Level SearchRowBands(const DataBarScanRecord& scan);
@@ -28,7 +27,6 @@ private:
     Level JudgeFinders(const DataBarScanRecord& scan, std::vector<DataBarFinderItem>& items);
     Level JudgeWithCutFinders(DataBarScanRecord& scan, std::vector<DataBarFinderItem>& items);
     Level JudgeSingleFinders(const std::vector<DataBarFinderItem>& items) const;
-    bool ShowsWholeSymbol() const;
 
     void ConfirmDataBar(LVX_CodeArea& codeArea) const;
     void DescribeRows(const OVQuadEdges& edges, CodeAreaGroupInfo& record) const;

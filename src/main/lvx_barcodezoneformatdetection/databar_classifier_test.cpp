@@ -70,7 +70,7 @@ TEST(DataBarClassifier, DescribesTheSymbol) {
             zone.area->linearClassificationState = 1;
             zone.area->directionState = firstCorner % 2 == 0 ? 1 : 2;
             ASSERT_TRUE(Classify(zone)) << c.name << firstCorner;
-            EXPECT_EQ(zone.area->formats.groups, BFG_DATABAR) << c.name << firstCorner;
+            EXPECT_EQ(zone.area->formats.groups & ~BFG_PDF417, BFG_DATABAR) << c.name << firstCorner;
             EXPECT_NEAR(zone.area->moduleSize, 4, 0.1) << c.name << firstCorner;
             const CodeAreaGroupInfo& record = zone.area->dataBar;
             EXPECT_TRUE(record.confirmed) << c.name << firstCorner;

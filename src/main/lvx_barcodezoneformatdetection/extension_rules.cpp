@@ -103,7 +103,7 @@ bool FindEnd(const ExtensionContext& context, const std::vector<ExtensionLineRec
             EndAt(info, k);
             return false;
         }
-        if (runs[k].length >= context.unit && info.gapRun < 0) info.gapRun = k;
+        if (runs[k].length >= context.unit && info.gapRun < 1) info.gapRun = k;
     }
     if (count >= 2) {
         EndAt(info, count - 2);
@@ -119,41 +119,37 @@ Runs SortedByLength(Runs runs) {
     return runs;
 }
 
-bool EndsBehindGap(const ExtensionDisInfo& info) { return info.gapRun >= 0 && info.endRun > info.gapRun + 2; }
-
-// Up to the line's end.
-Runs GetRunsFrom(const ExtensionDisInfo& info, int place) {
-    const auto end = info.runs.begin() + std::max(info.endRun, 0);
-    return {std::find_if(info.runs.begin(), end, [=](const SegmentInfo& run) { return run.startOffset >= place; }),
-            end};
+// Between its wide gap and its end; none without a gap.
+Runs GetRunsBehindGap(const ExtensionDisInfo& info) {
+    if (info.gapRun < 1 || info.endRun <= info.gapRun || info.distance == 0) return {};
+    return {info.runs.begin() + info.gapRun, info.runs.begin() + info.endRun};
 }
 
-// Compares what both lines show behind their gaps; a space may pass for a wide gap on one of them only.
-bool AreAlikeBehindGaps(const ExtensionDisInfo& a, const ExtensionDisInfo& b) {
-    constexpr int kAlike = 55, kSamePlace = 4;
-    constexpr size_t kFewestRuns = 3;
-    int place = 0;
-    for (const ExtensionDisInfo* info : {&a, &b}) {
-        if (info->gapRun >= 0) place = std::max(place, info->runs[info->gapRun].startOffset - kSamePlace);
-    }
-    const Runs runsA = GetRunsFrom(a, place), runsB = GetRunsFrom(b, place);
-    return runsA.size() >= kFewestRuns && runsB.size() >= kFewestRuns &&
-           OV_BinaryImageProbeLine::GetSimilarityScoreForSegmet(
-               runsA, runsB, SortedByLength(runsA), SortedByLength(runsB), 0.8f, 0.2f, 2, false, false) >= kAlike;
-}
-
-// One linear code shows the same bars on two lines at least; damage may hide them on another. What follows a wide gap
-// and is like nothing else belongs to something else.
+// What follows a wide gap belongs to the code when a later line shows the same there.
 void CutBackToGaps(const std::vector<ExtensionLineRecord*>& lines) {
-    std::vector<ExtensionDisInfo*> cut;
-    for (ExtensionLineRecord* line : lines) {
-        if (!EndsBehindGap(line->info)) continue;
-        const bool isConfirmed = std::any_of(lines.begin(), lines.end(), [&](const ExtensionLineRecord* other) {
-            return other != line && AreAlikeBehindGaps(line->info, other->info);
-        });
-        if (!isConfirmed) cut.push_back(&line->info);
+    constexpr int kAlike = 55, kNear = 11;
+    constexpr size_t kFewestRuns = 3;
+    const size_t last = lines.size() - 1;
+    int scoreOfLast = 0;
+    for (size_t i = 0; i < last; ++i) {
+        ExtensionDisInfo& info = lines[i]->info;
+        const Runs runs = GetRunsBehindGap(info);
+        const int next = lines[i + 1]->info.distance;
+        if (runs.size() < kFewestRuns || (i + 1 < last && info.distance > 2 * next && next >= kNear)) continue;
+        int best = 0;
+        for (size_t j = i + 1; j <= last; ++j) {
+            const Runs others = GetRunsBehindGap(lines[j]->info);
+            if (others.size() < kFewestRuns) continue;
+            const int score = OV_BinaryImageProbeLine::GetSimilarityScoreForSegmet(
+                runs, others, SortedByLength(runs), SortedByLength(others), 0.8f, 0.2f, 2, false, false);
+            best = std::max(best, score);
+            if (j == last) scoreOfLast = std::max(scoreOfLast, score);
+        }
+        if (best < kAlike) EndAt(info, info.gapRun);
     }
-    for (ExtensionDisInfo* info : cut) EndAt(*info, info->gapRun);
+    ExtensionDisInfo& info = lines[last]->info;
+    const bool endsBehindGap = info.gapRun >= 0 && info.endRun > info.gapRun && info.distance != 0;
+    if (scoreOfLast < kAlike && endsBehindGap) EndAt(info, info.gapRun);
 }
 
 }  // namespace
@@ -258,16 +254,15 @@ std::vector<std::pair<int, int>> GroupConsistentLines(const ExtensionContext& co
 }
 
 bool CheckExtensionOnIntermediateLines(const ExtensionContext& context, int lineA, int lineB, int distance) {
-    constexpr int kLines = 8, kSameDistance = 10, kEnoughLines = 3;
-    constexpr double kBeyond = 0.05, kLeastBeyond = 6;  // more than a speck, or the paper beyond isn't seen
+    constexpr int kLines = 8, kSameDistance = 10, kEnoughLines = 4;
+    constexpr double kReach = 1.05;
     ExtensionLineRecord records[kLines];
     std::vector<ExtensionLineRecord*> lines;
     const float step = (context.positions[lineB] - context.positions[lineA]) / (kLines + 1);
     for (int i = 0; i < kLines; ++i) {
         OV_LineSegmentEnhanced line = context.LineAcross(context.positions[lineA] + (i + 1) * step);
         // Distances count pixels, of which a slanted line has fewer than its length.
-        const double pixels = distance + std::max(kBeyond * distance, kLeastBeyond);
-        line.StretchLength(LSPA_SECOND, pixels / line.GetPixelLength() - 1, LSLTM_FRACTION);
+        line.StretchLength(LSPA_SECOND, kReach * distance / line.GetPixelLength() - 1, LSLTM_FRACTION);
         line.Rotate(LSPA_FIRST, 180);
         records[i].outward = OV_BinaryImageProbeLine({&context.image, line}, 0);
         lines.push_back(&records[i]);

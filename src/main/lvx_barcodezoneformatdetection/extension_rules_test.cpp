@@ -91,14 +91,14 @@ TEST_F(ExtensionDistance, LinesAgreeOrAreChecked) {
     EXPECT_FALSE(CheckExtensionOnIntermediateLines(*context, 0, 1, 120));
 }
 
-// Spaces of nearly the unit: rounding decides on each line which of them is the first wide gap.
-TEST_F(ExtensionDistance, LinesAgreeWhereverTheirFirstGapLies) {
-    DrawRuns({4, 6, 8, 5, 3, 9, 4, 5, 3, 6, 3, 5, 8, 9, 3, 4}, 0, 25);
-    DrawRuns({4, 6, 7, 6, 3, 9, 4, 5, 3, 6, 3, 5, 8, 9, 3, 4}, 25, kHeight);
-    const auto context = MakeContext(BFG_LINEAR);
-    const lvx::ExtensionDistance found = extendDisBeforeLargeInterval(*context);
-    EXPECT_TRUE(found.isAgreed);
-    EXPECT_NEAR(found.distance, 86, 1);
+TEST_F(ExtensionDistance, BarsBehindAGapNeedAnotherLine) {
+    const std::vector<int> beginning = {4, 6, 9, 5, 3, 9, 4, 5}, other = {4, 6, 9, 2, 2, 2, 2, 12};
+    DrawRuns(beginning, 0, kHeight);
+    EXPECT_NEAR(extendDisBeforeLargeInterval(*MakeContext(BFG_LINEAR)).distance, 46, 1);
+    mInk.setTo(0);
+    DrawRuns(beginning, 0, 25);
+    DrawRuns(other, 25, 35);
+    EXPECT_NEAR(extendDisBeforeLargeInterval(*MakeContext(BFG_LINEAR)).distance, 11, 1);
 }
 
 TEST_F(ExtensionDistance, OnlyPaperOrASpeckIsAClearEnd) {

@@ -4,7 +4,6 @@
 #include "main/lvx_barcodezoneformatdetection/bound_judge.h"
 #include "main/lvx_barcodezoneformatdetection/code_area_bound_detector.h"
 #include "main/lvx_barcodezoneformatdetection/datamatrix_edge_score.h"
-#include "main/lvx_barcodezoneformatdetection/whole_databar.h"
 #include "pipeline/function_log.h"
 #include "platform/base/mathutils.h"
 #include "settings/mode_values.h"
@@ -20,16 +19,6 @@ bool HasLostItsShape(const LVX_CodeArea& area) {
         if (longer > kLargestRatio * shorter) return true;
     }
     return !area.IsConvex();
-}
-
-// How far one corner of an end lies beyond the other, along the code.
-double MeasureSkewOfEnd(const OV_Quad& quad, int end) {
-    const OV_LineSegmentEnhanced& edge = quad.GetEdges()[end];
-    const OVPoint_<int>&start = edge.GetStartPoint(), &stop = edge.GetEndPoint();
-    const OVPoint_<int> from = quad.GetEdges()[4 - end].GetMidPoint(), to = edge.GetMidPoint();
-    const double product = static_cast<double>(stop.x - start.x) * (to.x - from.x) +
-                           static_cast<double>(stop.y - start.y) * (to.y - from.y);
-    return std::abs(product) / std::max(from.DistanceTo(to), 1.0);
 }
 
 }  // namespace
@@ -48,9 +37,6 @@ void CodeAreaBoundDetector::AdjustBoundsByLargeStep() {
         entryProbes.emplace_back(area.GetEdges()[i], edgeSet->sideCodes[i], 2, image, true);
     }
     mLargeDistanceAdjuster = MakeOVRefOfObject<LargeDisExtendBdAdjuster>(edgeSet, image);
-
-    if (formats.IsFormat(BFG_DATABAR) && area.moduleSize > 0) StraightenEndOfRows();
-    if (IsLinearFamily(formats.groups)) ReachEndsOfDataBar();
 
     int maxPasses = kUsualPasses, passesWithoutGroup = 0;
     for (int pass = 0; pass < maxPasses; ++pass) {
@@ -101,46 +87,8 @@ void CodeAreaBoundDetector::AdjustBoundsByLargeStep() {
     }
     if (formats.IsFormat(BFG_LINEAR)) RefineLinearByHalves();
     if (formats.IsFormat(BFG_DATABAR) && area.IsConvex()) {
-        StraightenEndOfRows();
-        if (area.IsConvex()) AlignBorders(*image, edgeSet->sideCodes, area.moduleSize, true, area);
+        AlignBorders(*image, edgeSet->sideCodes, area.moduleSize, true, area);
     }
-}
-
-// Wide spaces near the ends pass for the margin.
-void CodeAreaBoundDetector::ReachEndsOfDataBar() {
-    constexpr double kReach = 1.5;  // locators find at least two fifths of a code
-    OVQuadEdges& edges = mCodeArea->GetEdges();
-    const OV_LineSegmentEnhanced part(edges[3].GetMidPoint(), edges[1].GetMidPoint());
-    const auto symbol = FindWholeDataBar(*image, part, kReach * part.GetRealLength(), mBarcodeFormats);
-    if (!symbol) return;
-    bool hasMoved = false;
-    for (int end : {1, 3}) {
-        const OVPoint_<int>& place = symbol->GetVertex(end == 1 ? 1 : 0);
-        const bool isOutside = edges[end].CalcPointPositionStatus(place) == LSTD_LEFT;
-        if (!isOutside || std::abs(edges[end].CalcDistanceToPoint(place)) <= mCodeArea->moduleSize) continue;
-        OV_LineSegmentEnhanced line = edges[end];
-        line.TranslateToPoint(place, LSPA_MIDDLE);
-        mSmallStepAdjuster->SearchBoundLine(line, end, 1);
-        hasMoved = true;
-    }
-    if (hasMoved) UpdateBdLinesPostionAndConfidence(EdgeFlags());
-}
-
-// An end that was found in one row only comes out askew: the other end and the row that reaches farther show its place.
-void CodeAreaBoundDetector::StraightenEndOfRows() {
-    constexpr double kMostModulesAskew = 2;
-    LVX_CodeArea& area = *mCodeArea;
-    const double skews[] = {MeasureSkewOfEnd(area, 1), MeasureSkewOfEnd(area, 3)};
-    if (std::max(skews[0], skews[1]) <= kMostModulesAskew * area.moduleSize) return;
-    const int end = skews[0] > skews[1] ? 1 : 3;
-    const OV_LineSegmentEnhanced &edge = area.GetEdges()[end], &opposite = area.GetEdges()[4 - end];
-    const float startReach = std::abs(opposite.CalcDistanceToPoint(edge.GetStartPoint()));
-    const float endReach = std::abs(opposite.CalcDistanceToPoint(edge.GetEndPoint()));
-    const int farther = startReach > endReach ? LSPA_FIRST : LSPA_SECOND;
-    OV_LineSegmentEnhanced line(opposite.GetEndPoint(), opposite.GetStartPoint());
-    line.TranslateToPoint(edge.GetVertex(farther), farther);
-    mSmallStepAdjuster->SearchBoundLine(line, end, 1);
-    area.InitQuad();
 }
 
 // Gives stacked codes another chance where one of their rows was taken for a linear code.

@@ -18,10 +18,6 @@ OneDBarcodeClassifier::OneDBarcodeClassifier(const OVMatrix* image, const LVX_Co
       directionDecided(codeArea.directionState == kAlongFirstEdge || codeArea.directionState == kAlongFourthEdge),
       readAlongFirstEdge(codeArea.directionState != kAlongFourthEdge) {}
 
-void OneDBarcodeClassifier::TellDirection(LVX_CodeArea& codeArea) const {
-    codeArea.directionState = readAlongFirstEdge ? kAlongFirstEdge : kAlongFourthEdge;
-}
-
 void OneDBarcodeClassifier::ComputeFeatures() {
     constexpr int kMostBadLines = 3;
     Scan();
@@ -41,7 +37,7 @@ void OneDBarcodeClassifier::Scan() {
 
 bool OneDBarcodeClassifier::UpdateCodeArea(LVX_CodeArea& codeArea) {
     if (!mScan) return false;
-    TellDirection(codeArea);
+    codeArea.directionState = readAlongFirstEdge ? kAlongFirstEdge : kAlongFourthEdge;
     codeArea.linearClassificationState = mScan->twoDState;
     codeArea.linearRunCount = mScan->averageRunCount;
     codeArea.formats.RemoveFormats(BFG_LINEAR_UNDECIDED);
@@ -74,13 +70,14 @@ void OneDBarcodeClassifier::AddLinear(LVX_CodeArea& codeArea) const {
             : OV_LineSegmentEnhanced(edges[0].CalcMiddlePointCoord(), edges[2].CalcMiddlePointCoord()).GetAngle(360));
 }
 
-// A uniform sequence may still be part of a code that the zone doesn't hold whole. Rows of a stacked GS1 DataBar code
-// aren't alike, so its own classifier decides on that.
+// A uniform sequence may still be part of a code that the zone doesn't hold whole.
 void OneDBarcodeClassifier::RemoveLinear(BarcodeFormatContainer& formats) const {
     constexpr int kFewRuns = 9;
     const bool isUniform = mScan->barSequenceResult == BSV_REFUSED;
+    const bool hasManyRuns = mScan->averageRunCount > kFewRuns;
     if (isUniform) formats.AddFormats(BFG_LINEAR_UNDECIDED);
-    if (!isUniform || mScan->averageRunCount > kFewRuns) formats.RemoveFormats(BFG_LINEAR);
+    if (!isUniform || hasManyRuns) formats.RemoveFormats(BFG_LINEAR);
+    if (!isUniform && hasManyRuns) formats.RemoveFormats(BFG_DATABAR);
 }
 
 }  // namespace orvane::lvx

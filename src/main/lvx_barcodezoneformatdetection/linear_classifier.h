@@ -20,7 +20,6 @@ protected:
     bool fromLinearLocator;
     bool directionDecided;    // by an earlier classification
     bool readAlongFirstEdge;  // else along the fourth
-    void TellDirection(LVX_CodeArea& codeArea) const;
 
 private:
     void Scan();

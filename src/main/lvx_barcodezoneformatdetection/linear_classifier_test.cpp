@@ -66,7 +66,7 @@ TEST(LinearClassifier, DropsWhatHasNoBars) {
     for (const Case& c : std::vector<Case>{
              {"stripes", Stripes(81), BFG_DATABAR | BFG_LINEAR_UNDECIDED},
              {"few stripes", Stripes(9), BFG_DATABAR | BFG_LINEAR_UNDECIDED | BFG_LINEAR},
-             {"matrix code", DrawSymbol({"71", "Without any bars, but with many modules", {}}), BFG_DATABAR},
+             {"matrix code", DrawSymbol({"71", "Without any bars, but with many modules", {}}), 0},
              {"blank", {cv::Mat(40, 100, CV_8U, cv::Scalar(255)), {}}, BFG_DATABAR},
          }) {
         const SymbolZone zone(MakePicture(c.symbol, {}, random), BFG_LINEAR | BFG_DATABAR);

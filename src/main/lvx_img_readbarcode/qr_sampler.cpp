@@ -342,7 +342,9 @@ std::vector<PointF> MeasureLocalModuleSizes(const std::vector<PointF>& points, c
             const PointF* bottom = top + n;
             const float modulesX = float(positions[column + 1] - positions[column]);
             const float modulesY = float(positions[row + 1] - positions[row]);
-            sizes.emplace_back(((top[1].x - top[0].x) + (bottom[1].x - bottom[0].x)) / modulesX * 0.5f,
+            // Places that were only predicted have their x negated.
+            const float widths = std::abs(top[1].x) - std::abs(top[0].x) + std::abs(bottom[1].x) - std::abs(bottom[0].x);
+            sizes.emplace_back(widths / modulesX * 0.5f,
                                ((bottom[0].y - top[0].y) + (bottom[1].y - top[1].y)) / modulesY * 0.5f);
         }
     }

@@ -241,7 +241,7 @@ OVRef<LVXSamplerResult> DMOrthoSampler::SupplementLocationInfo(const LVX_CodeAre
     if (!image_ || image_->empty()) return {};
     ModuleGridLocator locator(*this, codeArea);
     const bool isCounted = locator.Locate();
-    const bool maySearchSize = !locator.isSizeKnown && !isEcc000To140 && !IsStopped();
+    const bool maySearchSize = searchesSizes && !locator.isSizeKnown && !isEcc000To140 && !IsStopped();
     OVLog::m_instance.WriteTextLog(9, "DMOrthoSampler::SupplementLocationInfo corners size %d", isCounted ? 4 : 0);
     if (!isCounted && !maySearchSize) return {};
 

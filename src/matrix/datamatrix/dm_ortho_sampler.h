@@ -15,6 +15,7 @@ public:
     // the next sampler.
     OVRef<LVXSamplerResult> SupplementLocationInfo(const LVX_CodeArea& codeArea);
 
+    bool searchesSizes = true;   // where modules can't be counted; else such symbols aren't found
     bool isSizeGuessed = false;  // the last symbol's modules couldn't be counted
 };
 

@@ -1,0 +1,38 @@
+#include "deformation/engine/line_engine.h"
+
+#include <gtest/gtest.h>
+
+#include <opencv2/imgproc.hpp>
+
+#include "deformation/gridfit/datamatrix_grid.h"
+#include "deformation/gridfit/qr_grid.h"
+#include "settings/mode_values.h"
+#include "testing/bent_zone.h"
+
+namespace orvane::lvx {
+namespace {
+
+using namespace orvane::testing;
+
+// Lines that lead round in circles must not be followed for ever, nor pixels be read beyond the picture.
+TEST(LineEngine, PicturesWithoutACodeEnd) {
+    cv::Mat rings(300, 300, CV_8U, cv::Scalar(255)), noise(120, 120, CV_8U);
+    for (int radius = 10; radius < 140; radius += 20) cv::circle(rings, {150, 150}, radius, cv::Scalar(0), 10);
+    cv::randu(noise, 0, 256);
+    const BentZone zone(DrawSymbol({"58", "1", {}}), 10, 0, BFG_QR);
+    const cv::Mat cut = zone.picture.image(cv::Rect(60, 60, 190, 190));  // the code touches the borders
+    for (const cv::Mat& picture : {rings, noise, cut, cv::Mat(3, 3, CV_8U, cv::Scalar(0))}) {
+        for (float moduleSize : {-1.0f, 0.0f, 0.5f, 10.0f}) {
+            for (int mode : {DRM_AUTO, DRM_BROAD_WARP, DRM_DEWRINKLE}) {
+                const DeformationResistingModeSetting setting(mode);
+                const ResistDeformationDataMatrix dataMatrix(ToMatrix(picture), moduleSize, *zone.area, 1, setting,
+                                                             nullptr);
+                const ResistDeformationQRCode qr(ToMatrix(picture), moduleSize, *zone.area, 1, setting, nullptr);
+                EXPECT_FALSE(moduleSize <= 0 && (dataMatrix.GetCrossingGrid() || qr.GetCrossingGrid()));
+            }
+        }
+    }
+}
+
+}  // namespace
+}  // namespace orvane::lvx

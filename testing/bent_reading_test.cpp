@@ -1,0 +1,47 @@
+#include <gtest/gtest.h>
+#include <json/json.h>
+
+#include <sstream>
+
+#include "testing/bent_picture.h"
+#include "testing/page_reader.h"
+
+namespace orvane::testing {
+namespace {
+
+// The usual settings, with a second look at codes that weren't read as they lie.
+std::string MakeSettingsForBentCodes(const char* mode) {
+    Json::Value settings;
+    std::istringstream(MakeUsualSettings(1)) >> settings;
+    for (Json::Value& section : settings["BarcodeReaderTaskSettingOptions"][0]["SectionArray"]) {
+        if (section["Section"] != "BarcodeDecoding") continue;
+        Json::Value stage;
+        stage["Stage"] = "ResistDeformation";
+        stage["DeformationResistingModes"][0]["Mode"] = "DRM_SKIP";
+        stage["DeformationResistingModes"][1]["Mode"] = mode;
+        section["StageArray"].append(stage);
+    }
+    return settings.toStyledString();
+}
+
+TEST(BentReading, WavyCodesAreReadWhereTheSettingsAskForIt) {
+    const std::string text = "bent and wrinkled paper 7919";
+    PageReader usual(1), resisting(MakeSettingsForBentCodes("DRM_DEWRINKLE"));
+    for (const auto& [symbology, version] : std::initializer_list<std::pair<const char*, const char*>>{
+             {"71", "--vers=9"}, {"71", "--vers=10"}, {"58", "--vers=3"}, {"58", "--vers=7"}}) {
+        const std::string name = std::string(symbology) + version;
+        std::mt19937 random(3);
+        Look look;
+        look.modulePixels = 8;
+        const SymbolPicture flat = MakePicture(DrawSymbol({symbology, text, {version}}), look, random);
+        const SymbolPicture bent = BendPicture(flat, {12, 12});
+        EXPECT_TRUE(usual.Read(bent.image).empty()) << name;
+        const std::vector<ReadCode> codes = resisting.Read(bent.image);
+        ASSERT_EQ(codes.size(), 1u) << name;
+        EXPECT_EQ(codes[0].text, text) << name;
+        EXPECT_LE(LargestCornerDistance(bent.corners, codes[0].corners), 2 * look.modulePixels) << name;
+    }
+}
+
+}  // namespace
+}  // namespace orvane::testing

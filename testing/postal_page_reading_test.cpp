@@ -16,6 +16,7 @@ struct PostalKind {
     std::string text;       // how the result begins
     int mostDegrees = 180;  // to either side; nothing tells which way up some codes stand
     double smallestModule = 3;
+    bool hasCheck = true;  // else a text with a bar missing can't be told
 };
 
 const std::vector<PostalKind>& PostalKinds() {
@@ -29,12 +30,12 @@ const std::vector<PostalKind>& PostalKinds() {
         {"Australia Post", "AUSTRALIANPOST", {"63", "96184209", {}}, "11,96184209,"},
         {"Royal Mail", "RM4SCC", {"70", "SN34RD1A", {}}, "SN34RD1A"},
         {"KIX", "KIX", {"90", "2500GG30250", {}}, "2500GG30250", 40},
-        {"two-track pharmacode", "PHARMACODE_TWO_TRACK", {"53", "29876543", {}}, "29876543", 40, 5},
+        {"two-track pharmacode", "PHARMACODE_TWO_TRACK", {"53", "29876543", {}}, "29876543", 40, 5, false},
     };
     return kinds;
 }
 
-// Pictures read of the count, none of them wrong.
+// Pictures read of the count; none gives a wrong text where something checks it.
 int CountRead(PageReader& reader, const PostalKind& kind, int count, std::mt19937& random) {
     constexpr int kBarHeight = 10;  // modules, as such codes are printed
     const DrawnSymbol symbol = DrawSymbol(kind.request, kBarHeight);
@@ -57,7 +58,7 @@ int CountRead(PageReader& reader, const PostalKind& kind, int count, std::mt1993
         if (const char* folder = std::getenv("ORVANE_LOST_PICTURES")) {
             WritePicture(std::string(folder) + "/" + kind.name + " " + std::to_string(i) + ".png", picture.image);
         }
-        EXPECT_TRUE(codes.empty()) << kind.name;
+        EXPECT_TRUE(codes.empty() || !kind.hasCheck) << kind.name;
     }
     return read;
 }

@@ -18,7 +18,14 @@ add_library(OrvaneImaging SHARED ${imaging_sources})
 target_include_directories(OrvaneImaging SYSTEM PRIVATE ${OPENCV_INCLUDE})
 target_link_libraries(OrvaneImaging
   PUBLIC OrvaneBase JsonCpp::JsonCpp
-  PRIVATE opencv_core opencv_imgproc opencv_dnn PNG::PNG JPEG::JPEG TIFF::TIFF)
+  PRIVATE opencv_core opencv_imgproc PNG::PNG JPEG::JPEG TIFF::TIFF ${CMAKE_DL_LIBS})
+
+# Opened with the first model.
+add_library(OrvaneNetworks SHARED ${PROJECT_SOURCE_DIR}/platform/networks/network_engine.cpp)
+target_include_directories(OrvaneNetworks SYSTEM PRIVATE ${OPENCV_INCLUDE})
+target_include_directories(OrvaneNetworks PRIVATE ${PROJECT_SOURCE_DIR})
+target_link_libraries(OrvaneNetworks PRIVATE JsonCpp::JsonCpp opencv_core opencv_dnn)
+add_dependencies(OrvaneImaging OrvaneNetworks)
 
 # One set of objects for the module and its tests: hidden classes can't be reached through the module.
 orvane_sources(module_sources src)

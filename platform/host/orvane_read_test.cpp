@@ -248,6 +248,16 @@ TEST(OrvaneRead, APageOutOfTimeIsAnError) {
     EXPECT_NE(run.messages.find("time"), std::string::npos) << run.messages;
 }
 
+// It would take a fifth of the start.
+TEST(OrvaneRead, TheNetworkLibraryRestsWithoutModels) {
+    const TemporaryFile file(testing::MakeBmp(DrawPicture().image));
+    const ProgramOutput run =
+        testing::RunProgram("env", {"LD_DEBUG=libs", (GetProgramFolder() / "orvane-read").string(), file.path()});
+    EXPECT_EQ(run.exitCode, 0);
+    EXPECT_NE(run.messages.find("opencv_core"), std::string::npos);
+    EXPECT_EQ(run.messages.find("opencv_dnn"), std::string::npos);
+}
+
 TEST(OrvaneRead, AMissingModuleIsNamed) {
     const fs::path folder = GetProgramFolder() / "without_module";
     fs::remove_all(folder);

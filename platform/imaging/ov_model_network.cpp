@@ -1,5 +1,7 @@
 #include "platform/imaging/ov_model_network.h"
 
+#include <dlfcn.h>
+
 #include <algorithm>
 #include <cmath>
 #include <cstring>
@@ -78,30 +80,36 @@ bool ReadHead(const cv::Mat& output, OV_CTCModel::Head& head) {
     return true;
 }
 
+// Null without the library; that is told once.
+MakeNetworkEngine FindNetworkEngine() {
+    static const MakeNetworkEngine make = [] {
+        void* library = dlopen(kNetworkLibrary, RTLD_NOW | RTLD_LOCAL);
+        void* function = library ? dlsym(library, kMakeNetworkEngine) : nullptr;
+        if (!function) OVLog::m_instance.WriteTextLog(0, "Models can't be used: %s", dlerror());
+        return reinterpret_cast<MakeNetworkEngine>(function);
+    }();
+    return make;
+}
+
 }  // namespace
 
 std::shared_ptr<OV_ModelObject::Network> OV_ModelObject::Network::Read(const std::string& path) {
+    const MakeNetworkEngine make = FindNetworkEngine();
+    if (!make) return nullptr;
     auto network = std::make_shared<Network>();
-    if (!GuardCv([&] { network->net = cv::dnn::readNetFromONNX(path); }) || network->net.empty()) {
-        OVLog::m_instance.WriteTextLog(0, "The model %s is unreadable", path.c_str());
-        return nullptr;
-    }
-    return network;
+    network->engine.reset(make(path.c_str()));
+    if (network->engine) return network;
+    OVLog::m_instance.WriteTextLog(0, "The model %s is unreadable", path.c_str());
+    return nullptr;
 }
 
 std::vector<cv::Mat> OV_ModelObject::Network::Run(const cv::Mat& input, const std::vector<std::string>& outputs,
                                                   const float* validRatio) {
     std::vector<cv::Mat> results;
     std::lock_guard lock(mutex);
-    const bool isDone = GuardCv([&] {
-        net.setInput(input, validRatio ? "image" : "");
-        if (validRatio) net.setInput(cv::Mat(1, 1, CV_32F, cv::Scalar(*validRatio)), "valid_ratio");
-        net.forward(results, outputs.empty() ? net.getUnconnectedOutLayersNames() : outputs);
-        for (cv::Mat& result : results) result = result.clone();  // the next run writes over them
-    });
-    const bool isSound = isDone && !results.empty() && std::all_of(results.begin(), results.end(), [](const auto& m) {
-                             return m.type() == CV_32F && m.isContinuous();
-                         });
+    const bool isSound = engine->Run(input, outputs, validRatio, results) && !results.empty() &&
+                         std::all_of(results.begin(), results.end(),
+                                     [](const auto& m) { return m.type() == CV_32F && m.isContinuous(); });
     return isSound ? results : std::vector<cv::Mat>();
 }
 

@@ -36,7 +36,7 @@ OVRef<LVX_CodeArea> ClassifyPhoto(const DrawnSymbol& symbol, const Photo& photo,
     }
     const int firstVertex = static_cast<int>(random() % 4);
     const SymbolZone zone(picture, photo.groups, firstVertex);
-    zone.area->directionState = firstVertex % 2 == 0 ? 1 : 2;
+    zone.area->directionState = firstVertex % 2 == 0 ? RD_ALONG_FIRST_EDGE : RD_ALONG_SECOND_EDGE;
     constexpr uint64_t kFormats = kPlainLinearFormats | BF_TELEPEN | BF_TELEPEN_NUMERIC | BF_GS1_DATABAR | BF_PDF417;
     BarcodeFormatClassifier(zone.image.get(), zone.area.get(), kFormats, nullptr)
         .Classify({}, BarcodeFormatContainer(static_cast<int>(photo.groups)));

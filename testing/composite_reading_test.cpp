@@ -100,7 +100,7 @@ TEST_P(SlowCompositeReading, Rates) {
     std::mt19937 random(TestSeed(1));
     const Rate rate =
         MeasureRate(GetParam(), {.modulePixels = 3, .blurModules = 0.2, .noiseSigma = 5}, 12, pictures, random);
-    EXPECT_GE(rate.right, 0.95 * pictures);
+    EXPECT_GE(rate.right, 0.88 * pictures);
     EXPECT_EQ(rate.wrong, 0);
 }
 

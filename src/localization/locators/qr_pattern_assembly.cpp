@@ -484,8 +484,16 @@ void LVXQRLocatorBase::AssembleQRPatterns(std::vector<QRPatternInfo>& patterns, 
     }
     OVLog::m_instance.WriteTextLog(9, "patternSize %d, AssembledQRPatternIndexs size %d", patternCount, codes);
 
-    // On sheets of Micro QR codes two neighbours look like the patterns of one QR Code.
-    for (QRPatternInfo& pattern : patterns) pattern.used = pattern.used || AddWholeMicroQr(pattern, areas);
+    // On sheets of Micro QR codes two neighbours look like the patterns of one QR Code. Pages of dots hold hundreds of
+    // patterns and no code.
+    constexpr int kMostInVain = 40;
+    int inVain = 0;
+    for (QRPatternInfo& pattern : patterns) {
+        if (pattern.used) continue;
+        if (inVain == kMostInVain || contourImage->IsNeedExiting()) break;
+        pattern.used = AddWholeMicroQr(pattern, areas);
+        inVain = pattern.used ? 0 : inVain + 1;
+    }
     const auto isAnyLeft = [&patterns] {
         return std::any_of(patterns.begin(), patterns.end(),
                            [](const QRPatternInfo& pattern) { return !pattern.used; });

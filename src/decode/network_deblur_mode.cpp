@@ -6,6 +6,7 @@
 #include "decode/ctc_decoding.h"
 #include "decode/deblur_mode_loop.h"
 #include "main/lvx_img_readbarcode/binarizer.h"
+#include "oned/direct_scan_decoders.h"
 #include "oned/oned_decoder.h"
 #include "pipeline/code_area_transform.h"
 #include "pipeline/decode_stage_helpers.h"
@@ -39,7 +40,7 @@ public:
         if (!models.hasStatistics && !ScoreFormats()) return false;
         const OVRef<matrixcore::Result> result = AskModels();
         if (!result) return false;
-        CompleteUpcA(*result);
+        NameEanAsWanted(*result, formats | BF_EAN_13);
         PlaceInPicture(*result);
         HandBackResult(wrapper, processor, result, resultImage, resultTransform);
         return true;
@@ -149,21 +150,6 @@ private:
             if (result) return result;
         }
         return {};
-    }
-
-    // An EAN-13 text that begins with 0 is a UPC-A text where those are wanted.
-    void CompleteUpcA(matrixcore::Result& result) const {
-        constexpr size_t kLengthWithAddOn = 14;
-        if (result.format != BF_EAN_13 || !(formats & BF_UPC_A) || !result.text.starts_with('0')) return;
-        const bool hasAddOn = result.text.size() >= kLengthWithAddOn;
-        std::string text = result.text.substr(1);
-        result.setText(text);
-        const size_t hyphen = text.find('-');
-        if (hasAddOn && hyphen != std::string::npos) text.erase(hyphen, 1);
-        result.format = BF_UPC_A;
-        const auto bytes = MakeOVRefOfObject<OVArray<unsigned char>>(static_cast<std::ptrdiff_t>(text.size()));
-        std::copy(text.begin(), text.end(), bytes->data());
-        result.setRawBytes(bytes);
     }
 
     void PlaceInPicture(matrixcore::Result& result) {

@@ -28,9 +28,6 @@ OVPoint_<int> Inward(int vertex, int distance) {
     return {Next(vertex) < 2 ? distance : -distance, vertex < 2 ? distance : -distance};
 }
 
-OVPoint_<int> Plus(const OVPoint_<int>& a, const OVPoint_<int>& b) { return {a.x + b.x, a.y + b.y}; }
-OVPoint_<int> Minus(const OVPoint_<int>& a, const OVPoint_<int>& b) { return {a.x - b.x, a.y - b.y}; }
-
 OVQuadPoints FromTopLeft(OVQuadPoints corners) {
     const auto topLeft = std::min_element(corners.begin(), corners.end(), [](const auto& a, const auto& b) {
         return int64_t(a.x) + a.y < int64_t(b.x) + b.y;
@@ -180,7 +177,7 @@ OVPoint_<int> QRCodeComplementer::GetCentre(int vertex) const {
 // Where the timing rows beside a pattern meet.
 OVPoint_<int> QRCodeComplementer::GetInnerCornerModule(int vertex) const {
     const float moduleSize = patterns[vertex].moduleSize;
-    if (!outlines[vertex]) return Plus(GetCentre(vertex), Inward(vertex, MathUtils::truncate(3 * moduleSize)));
+    if (!outlines[vertex]) return GetCentre(vertex) + Inward(vertex, MathUtils::truncate(3 * moduleSize));
     const OVPoint_<int>& corner = (*outlines[vertex])[Opposite(vertex)];
     const OVPoint_<int> sense = Inward(vertex, 1);
     return {MathUtils::truncate(float(corner.x) - float(sense.x) * moduleSize / 2),
@@ -230,9 +227,8 @@ void QRCodeComplementer::ConfirmAdjacentPair(const Candidate& first, const Candi
     const float sizes = moduleSizeX + moduleSizeY;
     const int offset = MathUtils::truncate(1.5f * sizes), step = MathUtils::truncate(0.25f * sizes + 0.5f);
     const OVPoint_<int> inwardFrom = Inward(from.vertex, offset), inwardTo = Inward(to.vertex, offset);
-    OV_LineSegmentEnhanced middle(
-        from.isSure ? GetInnerCornerModule(from.vertex) : Plus(GetCentre(from.vertex), inwardFrom),
-        to.isSure ? GetInnerCornerModule(to.vertex) : Plus(GetCentre(to.vertex), inwardTo));
+    OV_LineSegmentEnhanced middle(from.isSure ? GetInnerCornerModule(from.vertex) : GetCentre(from.vertex) + inwardFrom,
+                                  to.isSure ? GetInnerCornerModule(to.vertex) : GetCentre(to.vertex) + inwardTo);
 
     std::array<OV_LineSegmentEnhanced, kFanSize> fan = SpreadSideways(middle, step);
     const bool isUpright = to.vertex % 2 == 0;
@@ -240,8 +236,8 @@ void QRCodeComplementer::ConfirmAdjacentPair(const Candidate& first, const Candi
         const int shift = (i - kFanMiddle) * step;
         const OVPoint_<int> move = isUpright ? OVPoint_<int>{shift, 0} : OVPoint_<int>{0, shift};
         fan[i] = middle;
-        if (from.isSure) fan[i].SetEndPoint(Plus(middle.GetEndPoint(), move));
-        if (to.isSure) fan[i].SetStartPoint(Plus(middle.GetStartPoint(), move));
+        if (from.isSure) fan[i].SetEndPoint(middle.GetEndPoint() + move);
+        if (to.isSure) fan[i].SetStartPoint(middle.GetStartPoint() + move);
     }
 
     std::array<int, kFanSize> counts;
@@ -253,8 +249,8 @@ void QRCodeComplementer::ConfirmAdjacentPair(const Candidate& first, const Candi
     OV_LineSegmentEnhanced line = middle;
     if (counts[best] != counts[kFanMiddle]) {
         line = fan[best];
-        if (!from.isSure) SetCentre(from.vertex, Minus(line.GetStartPoint(), inwardFrom));
-        if (!to.isSure) SetCentre(to.vertex, Minus(line.GetEndPoint(), inwardTo));
+        if (!from.isSure) SetCentre(from.vertex, line.GetStartPoint() - inwardFrom);
+        if (!to.isSure) SetCentre(to.vertex, line.GetEndPoint() - inwardTo);
     }
     patternLines[2 * from.vertex].start = line.GetStartPoint();
     patternLines[2 * from.vertex].end = line.GetEndPoint();
@@ -281,7 +277,7 @@ void QRCodeComplementer::ConfirmDiagonalPattern(const Candidate& candidate) {
     }
     const int best = static_cast<int>(std::max_element(counts.begin(), counts.end()) - counts.begin());
     if (counts[best] != counts[kFanMiddle]) {
-        record->start = Minus(fan[best].GetStartPoint(), Inward(candidate.vertex, offset));
+        record->start = fan[best].GetStartPoint() - Inward(candidate.vertex, offset);
         SetCentre(candidate.vertex, record->start);
     }
     surePatterns.push_back(candidate.vertex);
@@ -334,13 +330,13 @@ void QRCodeComplementer::SearchNeighbourCentre(int found, int target, OVPoint_<i
     const bool isPrevious = target == Previous(found);
     const bool isUpright = isPrevious == (found % 2 == 0);
     const OVPoint_<int> start = patternLines[2 * found + isPrevious].start;
-    const OVPoint_<int> middle = Plus(centre, inward);
+    const OVPoint_<int> middle = centre + inward;
 
     std::vector<Probe> probes;
     int best = 0, bestScore = -1;
     for (int i = 0; i < kProbes; ++i) {
         const int shift = (i - kProbes / 2) * step;
-        const OVPoint_<int> end = Plus(middle, isUpright ? OVPoint_<int>{shift, 0} : OVPoint_<int>{0, shift});
+        const OVPoint_<int> end = middle + (isUpright ? OVPoint_<int>{shift, 0} : OVPoint_<int>{0, shift});
         probes.push_back(MakeProbe({start, end}));
         if (IsStopped()) return;
         const int count = probes.back().GetRunCount();
@@ -351,7 +347,7 @@ void QRCodeComplementer::SearchNeighbourCentre(int found, int target, OVPoint_<i
     }
     if (probes[kMiddleProbe].GetRunCount() == bestScore) best = kMiddleProbe;
     RefineModuleSize(probes[best]);
-    centre = Minus(probes[best].line.GetEndPoint(), inward);
+    centre = probes[best].line.GetEndPoint() - inward;
 }
 
 OV_LineSegmentEnhanced QRCodeComplementer::GuessNeighbour(int found, float distance, int& reached) {
@@ -382,7 +378,7 @@ void QRCodeComplementer::FindOppositeOfEdge(int found, int reached, OV_LineSegme
     int bestIndex = 0;
 
     const float sizeAcross = SizeAcross(side);
-    side.TranslateToPoint(Plus(edge.GetEndPoint(), Inward(reached, MathUtils::truncate(3 * commonModuleSize))));
+    side.TranslateToPoint(edge.GetEndPoint() + Inward(reached, MathUtils::truncate(3 * commonModuleSize)));
     for (int t = 0; t < kProbesAtReached; ++t) {  // to both sides in turn, further out each time
         side.TranslateBasedOnDirection(t % 2 == 1 ? LSTD_LEFT : LSTD_RIGHT,
                                        MathUtils::truncate(float(t) * sizeAcross / 2));
@@ -422,7 +418,7 @@ void QRCodeComplementer::ComplementFromTwo(int first, int second) {
 OV_LineSegmentEnhanced QRCodeComplementer::MakeTimingLine(int vertex, int towards) const {
     OV_LineSegmentEnhanced line = GetSide(vertex, towards);
     const int offset = MathUtils::truncate(3 * patterns[vertex].moduleSize);
-    line.TranslateToPoint(Plus(GetCentre(vertex), Inward(vertex, offset)));
+    line.TranslateToPoint(GetCentre(vertex) + Inward(vertex, offset));
     Halve(line);
     return line;
 }

@@ -20,7 +20,6 @@ void DMModuleSplitter::InitGrid(const LVX_CodeArea& codeArea) {
     }
     mIsEcc000To140 = codeArea.ecc000Enabled && codeArea.ecc000Candidate;
     DMOrthoSampler sampler(mBinaryImage, mCodeImage, &mContext, mContext.contourImage.get(), mIsEcc000To140);
-    sampler.searchesSizes = false;  // the size whose even grid fits best says nothing of a bent code
     const OVRef<LVXSamplerResult> sampled = sampler.SupplementLocationInfo(codeArea);
     if (!sampled || sampled->GetModuleColumns() < kFewestModules || sampled->GetModuleRows() < kFewestModules) {
         return;

@@ -14,8 +14,6 @@ public:
     // Empty when the symbol can't be found. With a known size, corners that lie half a module further in are kept for
     // the next sampler.
     OVRef<LVXSamplerResult> SupplementLocationInfo(const LVX_CodeArea& codeArea);
-
-    bool searchesSizes = false;  // without effect: modules are always counted
 };
 
 }  // namespace orvane::lvx

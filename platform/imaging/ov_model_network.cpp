@@ -83,7 +83,11 @@ bool ReadHead(const cv::Mat& output, OV_CTCModel::Head& head) {
 // Null without the library; that is told once.
 MakeNetworkEngine FindNetworkEngine() {
     static const MakeNetworkEngine make = [] {
-        void* library = dlopen(kNetworkLibrary, RTLD_NOW | RTLD_LOCAL);
+        Dl_info own{};  // the library lies beside this one
+        dladdr(kNetworkLibrary, &own);
+        const std::string file = own.dli_fname ? own.dli_fname : "";
+        const std::string path = file.substr(0, file.rfind('/') + 1) + kNetworkLibrary;
+        void* library = dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
         void* function = library ? dlsym(library, kMakeNetworkEngine) : nullptr;
         if (!function) OVLog::m_instance.WriteTextLog(0, "Models can't be used: %s", dlerror());
         return reinterpret_cast<MakeNetworkEngine>(function);

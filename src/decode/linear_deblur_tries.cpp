@@ -185,7 +185,6 @@ void DeblurTries::RunMethod(int estimate, size_t index) {
         if (current || IsStopped()) break;
         if (needsRestoring) engine.EstimateElements(true);
         needsRestoring = true;
-        const std::vector<OneDDeblurElement> elements = engine.m_elements;
         engine.m_targetFormat = format;
         engine.m_direction = 0;
         EanUpcHypothesis* hypothesis = entry.hypothesis < 0 ? nullptr : &hypotheses[entry.hypothesis];
@@ -199,8 +198,6 @@ void DeblurTries::RunMethod(int estimate, size_t index) {
         }
         LogElements(index);
         if (answer == 0) TryFormat(estimate, entry, format);
-        // What one format takes for print beside the code may be part of it for the next.
-        if (entry.hypothesis < 0 && engine.m_elements.size() < elements.size()) engine.m_elements = elements;
     }
     if (entry.method == 1) secondCount = engine.m_elements.size();
 }
@@ -393,7 +390,7 @@ void DeblurTries::ReadAcrossBands() {
         addBand(CutRows(whole, top * rows, height));
     }
 
-    // The walk along the characters joins and parts elements as Code 128 wants them.
+    // The walk along the characters joins and parts elements as Code 128 wants them; other formats are tried after it.
     const std::vector<OneDDeblurElement> elements = engine.m_elements;
     const int last = static_cast<int>(elements.size()) - 2;
     for (int direction : {1, -1}) {

@@ -262,8 +262,7 @@ private:
             return isFinder(place) && decoder.mUnits[sequence[place]].mCandidates[1].mScore != 0;
         };
         if (decoder.mUnits[sequence[0]].mKind == OUK_GAP && isFinder(1)) return true;
-        return isDoubtfulFinder(1) &&
-               (isDoubtfulFinder(sequence.size() - 1) || isDoubtfulFinder(sequence.size() - 2));
+        return isDoubtfulFinder(1) && (isDoubtfulFinder(sequence.size() - 1) || isDoubtfulFinder(sequence.size() - 2));
     }
 
     // Left to right or mirrored; every second finder is.

@@ -32,7 +32,7 @@ struct PharmacodeKind {
 
 class PharmacodeReading : public ::testing::TestWithParam<PharmacodeKind> {};
 
-// Nothing in the code tells which way up it is.
+// Nothing in the code tells which way up it is: upside down it may give the other value.
 TEST_P(PharmacodeReading, DrawnCodesGiveTheirValue) {
     const PharmacodeKind& kind = GetParam();
     const int pictures = TestCount(60);
@@ -49,7 +49,10 @@ TEST_P(PharmacodeReading, DrawnCodesGiveTheirValue) {
         look.noiseSigma = 5;
         const cv::Mat picture = MakePicture(symbol, look, random).image;
         const std::vector<ReadCode> codes = reader.Read(picture);
-        const std::string texts[] = {std::to_string(value), std::to_string(ReadFromOtherEnd(value, kind.kinds))};
+        constexpr double kUpright = 80;
+        const bool isUpright = look.degrees < kUpright || look.degrees > 360 - kUpright;
+        const int other = isUpright ? value : ReadFromOtherEnd(value, kind.kinds);
+        const std::string texts[] = {std::to_string(value), std::to_string(other)};
         const bool isRight = codes.size() == 1 && codes[0].format == kind.format &&
                              std::find(std::begin(texts), std::end(texts), codes[0].text) != std::end(texts);
         right += isRight;

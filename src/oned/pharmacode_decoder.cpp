@@ -1,6 +1,7 @@
 #include "oned/pharmacode_decoder.h"
 
 #include <algorithm>
+#include <climits>
 #include <cmath>
 #include <cstdlib>
 #include <map>
@@ -11,6 +12,7 @@
 #include "oned/oned_decoder_base.h"
 #include "oned/pharmacode_widths.h"
 #include "oned/result_assembly.h"
+#include "oned/result_corners.h"
 #include "platform/base/mathutils.h"
 
 namespace orvane::lvx {
@@ -189,14 +191,20 @@ private:
                           winner->second.scores / winner->second.rows - kLossOfValue * static_cast<int>(votes.size())};
     }
 
+    // The zone's first edge may run against the reading.
+    OVQuadPoints GetCorners(bool reverse) const {
+        const int zoneAngle = mCodeArea->GetAngle();
+        return InReadingOrder(mCodeArea->GetVertices(), zoneAngle != INT_MIN && zoneAngle != GetScanAngle(reverse));
+    }
+
     OVRef<matrixcore::Result> MakeResult(int value, const std::vector<int>& bars, int confidence, bool reverse) {
         const std::string text = std::to_string(value);
         OVRef<OVArray<unsigned char>> bytes;
         StringToByteArray(text, bytes);
         auto result = MakeOVRefOfObject<matrixcore::Result>(
-            text, std::move(bytes), MakeOVRefOfObject<OVArray<unsigned char>>(0),
-            ToResultPoints(mCodeArea->GetVertices()), BF_PHARMACODE_ONE_TRACK, MathUtils::round(mCodeArea->moduleSize),
-            MeanEdgeLength(0, 2), MeanEdgeLength(1, 3), GetScanAngle(reverse));
+            text, std::move(bytes), MakeOVRefOfObject<OVArray<unsigned char>>(0), ToResultPoints(GetCorners(reverse)),
+            BF_PHARMACODE_ONE_TRACK, MathUtils::round(mCodeArea->moduleSize), MeanEdgeLength(0, 2),
+            MeanEdgeLength(1, 3), GetScanAngle(reverse));
         result->setConfidence(confidence);
         result->setModuleWidths(bars);
         std::vector<int> elements;  // as they are printed
@@ -212,12 +220,12 @@ private:
 }  // namespace
 
 OVRef<matrixcore::Result> DecodeOneTrackPharmacode(LVX_CodeArea& codeArea, const OVRef<OVMatrix>& binaryImage,
-                                                   DecodeHints& hints) {
+                                                   DecodeHints& hints, bool isPageUpsideDown) {
     if (!binaryImage || binaryImage->empty() || !(hints.formats & BF_PHARMACODE_ONE_TRACK) || hints.skip) return {};
     LVXPharmaCodeDecoder decoder(&codeArea);
     decoder.mBinaryImage = binaryImage;
     decoder.mHints = &hints;
-    return decoder.DecodePass(false, false);
+    return decoder.DecodePass(isPageUpsideDown, false);
 }
 
 }  // namespace orvane::lvx

@@ -9,8 +9,9 @@
 namespace orvane::lvx {
 
 // Reads a one-track pharmacode; empty when there is none, or when the hints don't ask for one. Nothing tells where such
-// a code begins: the reading from the other end is attached to the result.
+// a code begins: it is taken to stand as the page does, which the image may show upside down, and the reading from the
+// other end is attached to the result.
 OVRef<matrixcore::Result> DecodeOneTrackPharmacode(LVX_CodeArea& codeArea, const OVRef<OVMatrix>& binaryImage,
-                                                   DecodeHints& hints);
+                                                   DecodeHints& hints, bool isPageUpsideDown = false);
 
 }  // namespace orvane::lvx

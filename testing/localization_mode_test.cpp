@@ -13,25 +13,26 @@ TEST(LocalizationMode, FindsItsCodesAlone) {
     const SymbolRequest mail{"85", "01234567094987654321", {}}, postnet{"40", "12345", {}};
     struct Case {
         const char* mode;
+        int mostMissed;  // of four directions
         std::vector<SymbolRequest> requests;
     };
     std::mt19937 random(TestSeed(2));
     for (const Case& c : std::vector<Case>{
-             {"LM_CONNECTED_BLOCKS", {code128, ean, pdf417, qr, dataMatrix, mail, postnet}},
-             {"LM_SCAN_DIRECTLY", {code128, ean, qr, mail}},
-             {"LM_LINES", {code128, ean, pdf417, qr, dataMatrix, mail, postnet}},
-             {"LM_STATISTICS_POSTAL_CODE", {mail, postnet}},
+             {"LM_CONNECTED_BLOCKS", 0, {code128, ean, pdf417, qr, dataMatrix, mail, postnet}},
+             {"LM_SCAN_DIRECTLY", 1, {code128, ean, qr, mail}},
+             {"LM_LINES", 0, {code128, ean, pdf417, qr, dataMatrix, mail, postnet}},
+             {"LM_STATISTICS_POSTAL_CODE", 0, {mail, postnet}},
          }) {
         PageReader reader(MakeSettingsOfOneMode(c.mode));
         for (const SymbolRequest& request : c.requests) {
             const DrawnSymbol symbol =
                 DrawSymbol(request, request.symbology == "85" || request.symbology == "40" ? 8 : 40);
             int read = 0;
-            for (const double degrees : {0.0, 90.0, 190.0}) {
+            for (const double degrees : {0.0, 24.0, 90.0, 187.0}) {
                 const Look look{.modulePixels = 4, .degrees = degrees, .noiseSigma = 2};
                 read += static_cast<int>(reader.Read(MakePicture(symbol, look, random).image).size());
             }
-            EXPECT_GE(read, 2) << c.mode << ", symbology " << request.symbology;
+            EXPECT_GE(read, 4 - c.mostMissed) << c.mode << ", symbology " << request.symbology;
         }
     }
 }

@@ -75,6 +75,19 @@ INSTANTIATE_TEST_SUITE_P(Kinds, PharmacodeReading,
                          ::testing::Values(PharmacodeKind{"PHARMACODE_ONE_TRACK", "51", 2, 31, 131070, 30},
                                            PharmacodeKind{"PHARMACODE_TWO_TRACK", "53", 3, 100000, 64570080, 16}));
 
+TEST(PharmacodePages, FewBarsAreReadWhereNothingElseIsWanted) {
+    std::mt19937 random(TestSeed(1));
+    PageReader pharmacodes(MakeSettingsFor({"BF_PHARMACODE_ONE_TRACK"})), all(1);
+    for (const char* value : {"7", "30"}) {  // three and four bars
+        const Look look{.modulePixels = 5, .degrees = 17, .blurModules = 0.2, .noiseSigma = 4};
+        const cv::Mat picture = MakePicture(DrawSymbol({"51", value, {}}, 30), look, random).image;
+        const std::vector<ReadCode> codes = pharmacodes.Read(picture);
+        ASSERT_EQ(codes.size(), 1u) << value;
+        EXPECT_EQ(codes[0].text, value);
+        EXPECT_TRUE(all.Read(picture).empty()) << "they look like letters";
+    }
+}
+
 TEST(PatchCodeReading, SeparatorPagesAreToldFromOthers) {
     struct Case {
         const char* text;

@@ -73,7 +73,8 @@ bool ShowsPageUpsideDown(const OVMatrix& sectionTransform) {
 
 ResultRef UnitRun::DecodePharmacode() {
     return DecodeOneTrackPharmacode(area, unit.binaryImage, unit.hints,
-                                    unit.sectionTransform && ShowsPageUpsideDown(*unit.sectionTransform));
+                                    unit.sectionTransform && ShowsPageUpsideDown(*unit.sectionTransform),
+                                    ReadsShortPharmacodes(wrapper.formats));
 }
 
 ResultRef UnitRun::DecodePlain(OVRef<OVMatrix>& threadImage) {

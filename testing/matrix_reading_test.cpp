@@ -189,6 +189,19 @@ TEST(MatrixReading, DotCodeAsCamerasShowIt) {
     }
 }
 
+TEST(MatrixReading, AztecThatLeans) {
+    std::mt19937 random(TestSeed(6));
+    PageReader reader(4);
+    for (const SymbolRequest& request :
+         {SymbolRequest{"92", "Aztec", {"--vers=1"}}, SymbolRequest{"92", "BOARD 01", {"--vers=10"}}}) {
+        for (double shear : {-0.7, -0.45, 0.45, 0.7}) {
+            const Look look{.degrees = PickAngle(random), .shear = shear, .blurModules = 0.25, .noiseSigma = 3};
+            EXPECT_EQ(ReadOnly(reader, MakePicture(DrawSymbol(request), look, random).image), request.data)
+                << shear << " at " << look.degrees;
+        }
+    }
+}
+
 TEST(MatrixReading, MaxiCodeAsCamerasShowIt) {
     std::mt19937 random(TestSeed(6));
     PageReader reader(4);

@@ -130,6 +130,31 @@ TEST(ClassifyContours, FinderPatternsInPoorPictures) {
     }
 }
 
+TEST(ClassifyContours, FinderPatternsThatLean) {
+    const auto isAt = [](const cv::Point2f& corner, const CodeConnBlock& finder) {
+        return std::ranges::any_of(finder.vertices, [&](const OVPoint_<int>& vertex) {
+            return std::hypot(vertex.x - corner.x, vertex.y - corner.y) < 4;
+        });
+    };
+    for (double shear : {-0.8, -0.4, 0.4, 0.8}) {
+        for (double degrees : kTurns) {
+            Look look = At(degrees);
+            look.shear = shear;
+            const Scene qr = Classify({"58", "01234567", {}}, look);
+            ASSERT_EQ(qr.contours->qrBlocks.size(), 3u) << shear << " at " << degrees;
+            for (int corner : {0, 1, 3}) {
+                EXPECT_TRUE(std::ranges::any_of(
+                    qr.contours->qrBlocks,
+                    [&](const CodeConnBlock& finder) { return isAt(qr.picture.corners[corner], finder); }))
+                    << corner << " leaning by " << shear << " at " << degrees;
+            }
+            const Scene aztec = Classify({"92", "Aztec", {"--vers=1"}}, look);
+            ASSERT_EQ(aztec.contours->aztecBlocks.size(), 1u) << shear << " at " << degrees;
+            EXPECT_NEAR(OV_Quad(aztec.contours->aztecBlocks[0].vertices).GetArea(), 35 * 35, 70) << shear;
+        }
+    }
+}
+
 TEST(ClassifyContours, DataMatrixByItsTimingSides) {
     for (const char* version : {"--vers=1", "--vers=5", "--vers=10", "--vers=15", "--vers=25", "--vers=30"}) {
         for (double degrees : kTurns) {

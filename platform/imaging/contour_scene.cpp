@@ -4,15 +4,11 @@
 #include <cmath>
 
 namespace orvane {
-namespace {
 
-// From the distance of the outermost points to a length in pixels. A hole's points are the ink beside its outermost
-// pixels; on diagonals that is less than a pixel away.
+// A hole's points are the ink beside its outermost pixels; on diagonals that is less than a pixel away.
 double EndsOf(const TracedBorder& border, const RealPoint& direction) {
     return border.IsHole() ? 1 - 2 * std::max(std::abs(direction.x), std::abs(direction.y)) : 1;
 }
-
-}  // namespace
 
 ContourMeasure MeasureContour(const ContourScene& scene, int32_t contour, const std::vector<int32_t>& hull) {
     const TracedBorder& border = scene.borders[contour];

@@ -29,6 +29,8 @@ struct ContourMeasure {
     double MeanWidth() const { return pixels / length; }
     RealPoint Across() const { return {-box.along.y, box.along.x}; }
 };
+// From the distance between a contour's outermost points in a direction to a length in pixels.
+double EndsOf(const TracedBorder& border, const RealPoint& direction);
 ContourMeasure MeasureContour(const ContourScene& scene, int32_t contour, const std::vector<int32_t>& hull);
 ContourMeasure MeasureContour(const ContourScene& scene, int32_t contour);
 

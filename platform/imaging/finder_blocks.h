@@ -4,6 +4,7 @@
 
 #include "platform/imaging/code_conn_block.h"
 #include "platform/imaging/contour_scene.h"
+#include "platform/imaging/finder_square.h"
 
 // Nested contours as finder patterns.
 namespace orvane __attribute__((visibility("default"))) {
@@ -25,7 +26,7 @@ private:
     double SideOf(int32_t contour) const;  // of a square with as many pixels
     RealPoint CentreOf(int32_t contour) const;
     bool AreConcentric(int32_t a, int32_t b, double tolerance) const;
-    bool HasFinderRuns(const LeastBox& square, const RealPoint& direction, double module) const;
+    bool HasFinderRuns(const FinderSquare& square, int side, double module) const;
 
     const ContourScene& mScene;
     std::vector<int32_t> mLargestChild;

@@ -162,18 +162,19 @@ private:
         const OV_LineSegmentEnhanced top({int(corners[0].x), int(corners[0].y)},
                                          {int(corners[1].x), int(corners[1].y)});
 
-        constexpr int kSamplingConfidence = 100;
+        constexpr int kConfidence = 100;
         const bool isQR = mContext.formatGroup == BFG_QR;
         const int moduleSize = static_cast<int>(mContext.pitches[0][0] / mStandardizer.scaleFactor / mReduction);
         const OVRef<Result> result = matrixcore::MakeMatrixResult(
             *mDecoded.decoded, points, isQR ? BF_QR_CODE : BF_DATAMATRIX, moduleSize, 0, 0, top.GetAngle(360));
         const int columns = static_cast<int>(mDecoded.bits->width), rows = static_cast<int>(mDecoded.bits->height);
         if (isQR) {
-            matrixcore::qrcode::CompleteQRResult(*result, *mDecoded.decoded, columns, false, kSamplingConfidence);
+            matrixcore::qrcode::CompleteQRResult(*result, *mDecoded.decoded, columns, false, kConfidence);
         } else {
             matrixcore::datamatrix::CompleteDataMatrixResult(*result, *mDecoded.decoded, columns, rows, false,
-                                                             kSamplingConfidence);
+                                                             kConfidence);
         }
+        result->setConfidence(kConfidence);
         result->setModuleMatrix(mDecoded.bits);
         result->setIsDPM(true);
         return result;

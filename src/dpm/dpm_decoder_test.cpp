@@ -71,6 +71,7 @@ TEST(DPMDecoder, ReadsCodesOfDots) {
                 ++read;
                 EXPECT_EQ(result->text, text);
                 EXPECT_TRUE(result->isDPM());
+                EXPECT_EQ(result->getConfidence(), 100);
                 EXPECT_EQ(result->getBarcodeFormat(), symbol.group == BFG_QR ? BF_QR_CODE : BF_DATAMATRIX);
                 EXPECT_LT(FarthestCorner(*result, picture.picture), kMostModulesOff);
                 EXPECT_NEAR(result->getModuleSize(), look.modulePixels, 1.5);

@@ -150,28 +150,16 @@ private:
         return block.score >= kSureScore || JudgeCodeRangeOfBlock(*mBinary, surroundings, true).isCode;
     }
 
-    // From the ring of five modules to the edge of the bull's-eye.
     bool FillAztecArea(const CodeConnBlock& block, LVX_CodeArea& area) const {
-        constexpr float kCompactFactor = 9 / 5.0f, kFullFactor = 13 / 5.0f;
         area.formats = BarcodeFormatContainer(BFG_AZTEC);
         area.moduleSize = block.moduleSize;
         area.angle = block.angle;
         area.SetVertices(block.vertices);
-
-        mContours.GetContourQuadVertices(block.contourIndex);
-        const OVQuadPoints& ring = mContours.GetContourInfoSet()[block.contourIndex].corners;
-        const bool isCompact = block.scaleFlag != 0;
-        const float factor = isCompact ? kCompactFactor : kFullFactor;
-        const auto grow = [factor](int centre, int corner) {
-            return static_cast<int>(std::lround(centre - (centre - corner) * factor));
-        };
-        for (int i = 0; i < 4; ++i) {
-            area.aztec.corners[i] = {grow(block.centre.x, ring[i].x), grow(block.centre.y, ring[i].y)};
-        }
+        area.aztec.corners = block.vertices;  // of the bull's-eye
         area.aztec.moduleSize = block.moduleSize;
         area.aztec.centreX = static_cast<float>(block.centre.x);
         area.aztec.centreY = static_cast<float>(block.centre.y);
-        area.aztec.compact = isCompact;
+        area.aztec.compact = block.scaleFlag != 0;
         return true;
     }
 

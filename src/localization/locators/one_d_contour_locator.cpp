@@ -88,7 +88,6 @@ bool LVX1DContourLocator::KeepLikeBars(BarBlockGroup& group) const {
     }
     if (members.size() != 2) return members.size() > 2;
     const CodeConnBlock &a = BlockOf(members[0]), &b = BlockOf(members[1]);
-    if (!IsMarked(a) && !IsMarked(b)) return false;  // strokes of letters: no linear code has two bars
     const int wider = std::max(a.shortSide, b.shortSide), thinner = std::min(a.shortSide, b.shortSide);
     return wider > 3 * thinner || AreBarSidesSameDirection(a, b);
 }
@@ -270,11 +269,9 @@ void LVX1DContourLocator::JudgeStackedCode(const Row& row, const BarBlockGroup& 
 }
 
 void LVX1DContourLocator::RemoveUnwantedFormats(const Row& row, const Members& members, LVX_CodeArea& area) const {
-    // The shortest linear codes have seven bars, some of which may have run together. Letters make rows of a few
-    // strokes.
-    constexpr int kFewestBars = 5;
+    constexpr int kFewBars = 3;
     bool mayBeMicro = mWantsMicroPdf417;
-    if (row.Count() < kFewestBars) {
+    if (row.Count() <= kFewBars) {
         bool hasLikeSides = false;
         for (int i = row.first; i < row.last; ++i) {
             hasLikeSides |= AreBarSidesSameDirection(BlockOf(members[i]), BlockOf(members[i + 1]));
@@ -282,11 +279,9 @@ void LVX1DContourLocator::RemoveUnwantedFormats(const Row& row, const Members& m
         mayBeMicro &= hasLikeSides;
     }
     if (!mayBeMicro) area.formats.RemoveFormats(BFG_MICRO_PDF417);
-    const bool hasBars = row.Count() >= kFewestBars;
-    if (!mWantsLinear || !hasBars) area.formats.RemoveFormats(BFG_LINEAR);
-    const bool hasPattern = area.pdf417.startFound || area.pdf417.stopFound;
-    if (!mWantsPdf417 || !(hasBars || hasPattern)) area.formats.RemoveFormats(BFG_PDF417);
-    if (!mWantsDataBar || !hasBars) area.formats.RemoveFormats(BFG_DATABAR);
+    if (!mWantsLinear) area.formats.RemoveFormats(BFG_LINEAR);
+    if (!mWantsPdf417) area.formats.RemoveFormats(BFG_PDF417);
+    if (!mWantsDataBar) area.formats.RemoveFormats(BFG_DATABAR);
 }
 
 // A long side is ragged when its contour is much longer than a straight one: the bars of MicroPDF417 change their place

@@ -51,9 +51,9 @@ public:
 
     std::vector<GridDirectionPair> Find() {
         CountAngles(mIsDotCode ? 1.6f * mPitch : 4.0f * mPitch, mIsDotCode);
-        PairPeaks();
+        const bool isPoor = !PairPeaks();
         // The dots of a checkerboard may show its diagonals instead: they are looked at farther away.
-        if (mIsDotCode && (!mIsStrongestPaired || mPairs.empty()) && HasDiagonals()) {
+        if (mIsDotCode && !isPoor && (!mIsStrongestPaired || mPairs.empty()) && HasDiagonals()) {
             mPairs.clear();
             CountAngles(2.0f * mPitch, false);
             PairPeaks();
@@ -81,17 +81,17 @@ private:
 
     bool IsRightAngle(int a, int b) const { return std::abs(std::abs(a - b) - 90) <= mTolerance; }
 
-    void PairPeaks() {
+    // False when it came to a pair of little worth, which ends the search.
+    bool PairPeaks() {
         constexpr float kLeastShareInSecondTry = 0.25f;
         mIsStrongestPaired = true;
         const std::vector<Peak> peaks = FindPeaks(mCounts);
-        if (peaks.empty() || peaks[0].value < kLeastPeak) return;
+        if (peaks.empty() || peaks[0].value < kLeastPeak) return true;
         const float firstShare = mIsDotCode ? 0.4f : 0.9f, partnerShare = mIsDotCode ? 0.25f : 0.4f;
-        if (!PairPeaks(peaks, firstShare, partnerShare) || mIsDotCode || !mPairs.empty()) return;
-        PairPeaks(peaks, kLeastShareInSecondTry, kLeastShareInSecondTry);
+        if (!PairPeaks(peaks, firstShare, partnerShare)) return false;
+        return mIsDotCode || !mPairs.empty() || PairPeaks(peaks, kLeastShareInSecondTry, kLeastShareInSecondTry);
     }
 
-    // False when it came to a pair of little worth, which ends the search.
     bool PairPeaks(const std::vector<Peak>& peaks, float firstShare, float partnerShare) {
         constexpr int kPoorScore = 60;
         const int factor = mIsDotCode ? 150 : 25, entries = static_cast<int>(mEntries.size());

@@ -227,7 +227,8 @@ TEST(BoundDetection, EveryFamilyComesBackToItsBorder) {
             const Outcome outcome = Detect(zone, family.format);
             EXPECT_TRUE(outcome.isAccepted) << family.name;
             EXPECT_TRUE(zone.area->formats.IsFormat(family.group)) << family.name;
-            const double mostModules = family.group == BFG_DATABAR ? 5 : 1;  // some rows begin or end with a space
+            // Some rows of DataBar begin or end with a space, the sides of a MaxiCode are ragged.
+            const double mostModules = family.group == BFG_DATABAR ? 5 : family.group == BFG_MAXICODE ? 2 : 1;
             EXPECT_LT(MeasureError(*zone.area, drawing.truth) / kModulePixels, mostModules)
                 << family.name << ", " << int(error);
         }

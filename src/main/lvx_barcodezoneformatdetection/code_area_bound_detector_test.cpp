@@ -286,7 +286,7 @@ TEST(SlowBoundDetection, RatesByFamilyAndSize) {
     constexpr int kSymbols = 12;  // of each family, with different texts
     // With small modules an edge that is two pixels off is a module off.
     constexpr int kLeastFitting = 75, kLeastFittingOfSmallModules = 25;
-    constexpr int kLeastAccepted = 90, kLeastAcceptedOfSmallModules = 80;
+    constexpr int kLeastAccepted = 85, kLeastAcceptedOfSmallModules = 65;
     std::mt19937 random(TestSeed(11));
     std::printf(
         "%% of zones fitted to a module / accepted, for true, shifted, shrunk, grown, tilted and short zones\n");

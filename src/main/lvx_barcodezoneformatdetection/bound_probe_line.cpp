@@ -20,6 +20,7 @@ void Measure(int count, bool collectRuns, ValueAt valueAt, NeighbourRecord& reco
     const int half = (count + 1) / 2, third = count / 3;
     if (collectRuns) record.runLengths.reserve(kUsualRuns);
     int previous = kUnreadable, runStart = 0;
+    int stretchValue = kUnreadable, stretchStart = 0;  // unreadable positions part stretches, but not runs
     int64_t runSum = 0;
     const auto closeRun = [&](int end) {
         ++record.runCount;
@@ -28,15 +29,26 @@ void Measure(int count, bool collectRuns, ValueAt valueAt, NeighbourRecord& reco
         runStart = end;
     };
 
+    const auto closeStretch = [&](int end) {
+        if (stretchValue != kInk) return;
+        const auto countWithin = [&](int from, int to) {
+            return std::max(std::min(end, to) - std::max(stretchStart, from), 0);
+        };
+        record.ink += end - stretchStart;
+        record.firstHalfInk += countWithin(0, half);
+        record.secondHalfInk += countWithin(count - half, count);
+        record.firstThirdInk += countWithin(0, third);
+        record.middleThirdInk += countWithin(third, count - third);
+        record.lastThirdInk += countWithin(count - third, count);
+    };
+
     for (int i = 0; i < count; ++i) {
         const int value = valueAt(i);
+        if (value == stretchValue) continue;
+        closeStretch(i);
+        stretchValue = value;
+        stretchStart = i;
         if (value == kUnreadable) continue;
-        if (value == kInk) {
-            ++record.ink;
-            record.firstHalfInk += i < half;
-            record.secondHalfInk += i >= count - half;
-            ++(i < third ? record.firstThirdInk : i < count - third ? record.middleThirdInk : record.lastThirdInk);
-        }
         if (previous == kUnreadable) {
             record.firstValue = value;
         } else if (value != previous) {
@@ -46,6 +58,7 @@ void Measure(int count, bool collectRuns, ValueAt valueAt, NeighbourRecord& reco
         }
         previous = value;
     }
+    closeStretch(count);
     closeRun(count);
     ++record.secondHalfChanges;
 
@@ -129,9 +142,21 @@ void BdProbeLineWithNeighbour::ComputeRecord(int index) {
     NeighbourRecord& record = mRecords[index];
     record.start = moved(mFirst);
     record.end = moved(mSecond);
-    Measure(
-        GetPixelCount(), mCollectRuns, [&](int i) { return ReadPixel(*mImage, mPixels[i], mAxis, offset); }, record);
     mComputed[index] = true;
+    const auto liesInside = [&](OVPoint_<int> point) {
+        point[mAxis] += offset;
+        return mImage->isValidPoint(point);
+    };
+    if (!liesInside(mPixels.front()) || !liesInside(mPixels.back())) {
+        const auto read = [&](int i) { return ReadPixel(*mImage, mPixels[i], mAxis, offset); };
+        return Measure(GetPixelCount(), mCollectRuns, read, record);
+    }
+    // So do all between them.
+    const ptrdiff_t step = mImage->GetStep(), shift = offset * (mAxis == 1 ? step : 1);
+    const uint8_t* const values = mImage->ptr(0);
+    const OVPoint_<int>* const line = mPixels.data();
+    const auto read = [=](int i) -> int { return values[line[i].y * step + line[i].x + shift]; };
+    Measure(GetPixelCount(), mCollectRuns, read, record);
 }
 
 int BdProbeLineWithNeighbour::GetRecordIndex(int offsetPixels) {

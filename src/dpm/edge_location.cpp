@@ -171,7 +171,7 @@ private:
             for (const OV_LineSegmentEnhanced& line : candidates) {
                 EdgeRecord candidate;
                 candidate.line = line;
-                if (mStandardizer.IsInsideFrame(line) && ScoreByProfile(candidate, marks) &&
+                if (mStandardizer.IsInsideFrame(line) && ScoreByProfile(candidate, marks, best.score) &&
                     candidate.score > best.score) {
                     best = candidate;
                 }
@@ -187,25 +187,28 @@ private:
         return true;
     }
 
-    void FillLevels(EdgeRecord& candidate, const std::vector<double>& profile, float meanOfLevels) const {
+    void FillLevels(EdgeRecord& candidate, const std::vector<double>& profile) const {
         const float share = std::clamp(mStandardizer.dotScale / mModuleSize * 0.5f, 1.0f / 6, 1.0f);
         const size_t count = std::max<size_t>(1, static_cast<size_t>(profile.size() * share));
         std::vector<double> sorted = profile;
         std::sort(sorted.begin(), sorted.end());
-        double low = 0, high = 0, squares = 0;
+        double low = 0, high = 0;
         for (size_t i = 0; i < count; ++i) {
             low += sorted[i];
             high += sorted[sorted.size() - 1 - i];
         }
-        for (double level : profile) squares += (level - meanOfLevels) * (level - meanOfLevels);
         candidate.lowMean = static_cast<float>(low / count);
         candidate.highMean = static_cast<float>(high / count);
-        candidate.profileMean = meanOfLevels;
-        candidate.profileStdDev = static_cast<float>(std::sqrt(squares / profile.size()));
     }
 
-    // False when the line shows no modules.
-    bool ScoreByProfile(EdgeRecord& candidate, const Points& marks) const {
+    static float CalcDeviation(const std::vector<double>& profile, float mean) {
+        double squares = 0;
+        for (double level : profile) squares += (level - mean) * (level - mean);
+        return static_cast<float>(std::sqrt(squares / profile.size()));
+    }
+
+    // False when the line shows no modules, or can't reach the score to beat.
+    bool ScoreByProfile(EdgeRecord& candidate, const Points& marks, float scoreToBeat) const {
         constexpr float kPixelsAcross = 5, kStrongestShare = 0.1f;  // the module's part looked at, the line's part
         const bool isBinary = mStandardizer.markRefinement;
         Points pixels;
@@ -214,7 +217,15 @@ private:
         if (profile.empty()) return false;
         const float mean = CalcLeadingPartMean(profile);
         SmoothProfileMovingAverage(profile, mModuleSize / 4);
-        FillLevels(candidate, profile, mean);
+        candidate.profileMean = mean;
+        candidate.profileStdDev = CalcDeviation(profile, mean);
+        candidate.score = 10 * std::min(10.0f, 100 / mean) + 0.125f * candidate.profileStdDev;
+        if (isBinary) {
+            constexpr float kGrid = 8;
+            candidate.score += kGrid;
+            if (candidate.score <= scoreToBeat) return false;  // the rest only takes from it
+        }
+        FillLevels(candidate, profile);
 
         const int length = static_cast<int>(profile.size());
         const ProfileExtremes extremes =
@@ -230,11 +241,7 @@ private:
             return false;
         }
 
-        candidate.score = 10 * std::min(10.0f, 100 / mean) + 0.125f * candidate.profileStdDev;
-        if (isBinary) {
-            constexpr float kGrid = 8;
-            candidate.score += kGrid;
-        } else {
+        if (!isBinary) {
             candidate.score +=
                 0.125f * candidate.peakValleyContrast + periodic - CalcDistanceOfMarks(candidate.line, marks);
         }

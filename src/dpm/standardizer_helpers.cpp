@@ -137,8 +137,10 @@ float MeasureCrossLineContrast(const OVMatrix& grey, const OV_LineSegmentEnhance
     }
     const size_t strongest = static_cast<size_t>(pixels.size() * share);
     if (strongest == 0) return 0;
-    std::sort(contrasts.begin(), contrasts.end(), std::greater<>());
+    std::nth_element(contrasts.begin(), contrasts.begin() + static_cast<std::ptrdiff_t>(strongest) - 1, contrasts.end(),
+                     std::greater<>());
     contrasts.resize(strongest);
+    std::sort(contrasts.begin(), contrasts.end(), std::greater<>());
     return CalcMeanAndStdDev(contrasts).mean;
 }
 

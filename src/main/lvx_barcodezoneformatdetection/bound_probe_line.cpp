@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstddef>
 
 #include "platform/base/mathutils.h"
 
@@ -20,7 +21,6 @@ void Measure(int count, bool collectRuns, ValueAt valueAt, NeighbourRecord& reco
     const int half = (count + 1) / 2, third = count / 3;
     if (collectRuns) record.runLengths.reserve(kUsualRuns);
     int previous = kUnreadable, runStart = 0;
-    int stretchValue = kUnreadable, stretchStart = 0;  // unreadable positions part stretches, but not runs
     int64_t runSum = 0;
     const auto closeRun = [&](int end) {
         ++record.runCount;
@@ -29,36 +29,32 @@ void Measure(int count, bool collectRuns, ValueAt valueAt, NeighbourRecord& reco
         runStart = end;
     };
 
-    const auto closeStretch = [&](int end) {
-        if (stretchValue != kInk) return;
-        const auto countWithin = [&](int from, int to) {
-            return std::max(std::min(end, to) - std::max(stretchStart, from), 0);
-        };
-        record.ink += end - stretchStart;
-        record.firstHalfInk += countWithin(0, half);
-        record.secondHalfInk += countWithin(count - half, count);
-        record.firstThirdInk += countWithin(0, third);
-        record.middleThirdInk += countWithin(third, count - third);
-        record.lastThirdInk += countWithin(count - third, count);
-    };
-
-    for (int i = 0; i < count; ++i) {
-        const int value = valueAt(i);
-        if (value == stretchValue) continue;
-        closeStretch(i);
-        stretchValue = value;
-        stretchStart = i;
-        if (value == kUnreadable) continue;
-        if (previous == kUnreadable) {
-            record.firstValue = value;
-        } else if (value != previous) {
-            closeRun(i);
-            record.firstHalfChanges += i < half;
-            record.secondHalfChanges += i > half;
+    // Between these places nothing has to be told apart but ink and its changes.
+    const auto walk = [&](int begin, int end) {
+        int ink = 0;
+        for (int i = begin; i < end; ++i) {
+            const int value = valueAt(i);
+            if (value == kUnreadable) continue;
+            ink += value == kInk;
+            if (value == previous) continue;
+            if (previous == kUnreadable) {
+                record.firstValue = value;
+            } else {
+                closeRun(i);
+                record.firstHalfChanges += i < half;
+                record.secondHalfChanges += i > half;
+            }
+            previous = value;
         }
-        previous = value;
-    }
-    closeStretch(count);
+        record.ink += ink;
+        return record.ink;
+    };
+    record.firstThirdInk = walk(0, third);
+    const int inkBeforeSecondHalf = walk(third, count - half);
+    record.firstHalfInk = walk(count - half, half);
+    record.middleThirdInk = walk(half, count - third) - record.firstThirdInk;
+    record.lastThirdInk = walk(count - third, count) - record.firstThirdInk - record.middleThirdInk;
+    record.secondHalfInk = record.ink - inkBeforeSecondHalf;
     closeRun(count);
     ++record.secondHalfChanges;
 
@@ -70,8 +66,13 @@ void Measure(int count, bool collectRuns, ValueAt valueAt, NeighbourRecord& reco
     record.lastThirdRatio = ShareOf(record.lastThirdInk, third);
 }
 
-int ReadPixel(const OVMatrix& image, OVPoint_<int> point, int axis, int offset) {
+OVPoint_<int> Shifted(OVPoint_<int> point, int axis, int offset) {
     point[axis] += offset;
+    return point;
+}
+
+int ReadPixel(const OVMatrix& image, const OVPoint_<int>& listed, int axis, int offset) {
+    const OVPoint_<int> point = Shifted(listed, axis, offset);
     return image.isValidPoint(point) ? image.ptr(point.y)[point.x] : kUnreadable;
 }
 
@@ -143,20 +144,21 @@ void BdProbeLineWithNeighbour::ComputeRecord(int index) {
     record.start = moved(mFirst);
     record.end = moved(mSecond);
     mComputed[index] = true;
-    const auto liesInside = [&](OVPoint_<int> point) {
-        point[mAxis] += offset;
-        return mImage->isValidPoint(point);
-    };
-    if (!liesInside(mPixels.front()) || !liesInside(mPixels.back())) {
-        const auto read = [&](int i) { return ReadPixel(*mImage, mPixels[i], mAxis, offset); };
-        return Measure(GetPixelCount(), mCollectRuns, read, record);
+
+    const auto isInside = [&](const OVPoint_<int>& p) { return mImage->isValidPoint(Shifted(p, mAxis, offset)); };
+    const OVPoint_<int>* const pixels = mPixels.data();
+    if (mPixels.empty() || !isInside(mPixels.front()) || !isInside(mPixels.back())) {
+        Measure(
+            GetPixelCount(), mCollectRuns, [&](int i) { return ReadPixel(*mImage, pixels[i], mAxis, offset); }, record);
+        return;
     }
-    // So do all between them.
-    const ptrdiff_t step = mImage->GetStep(), shift = offset * (mAxis == 1 ? step : 1);
+    // What lies between two places in the image lies there too.
     const uint8_t* const values = mImage->ptr(0);
-    const OVPoint_<int>* const line = mPixels.data();
-    const auto read = [=](int i) -> int { return values[line[i].y * step + line[i].x + shift]; };
-    Measure(GetPixelCount(), mCollectRuns, read, record);
+    const auto step = static_cast<std::ptrdiff_t>(mImage->GetStep());
+    const std::ptrdiff_t shift = mAxis == 1 ? offset * step : offset;
+    Measure(
+        GetPixelCount(), mCollectRuns, [=](int i) { return int(values[pixels[i].y * step + pixels[i].x + shift]); },
+        record);
 }
 
 int BdProbeLineWithNeighbour::GetRecordIndex(int offsetPixels) {

@@ -31,6 +31,7 @@ public:
           mSeedIndex(seed),
           mSeed(lines[seed]),
           mStatus(status),
+          mSeedAngle(mSeed.GetAngle(180)),
           mPoll(contours),
           mLength(mSeed.GetRealLength()),
           mMostReach(std::min(contours.GetWidth(), contours.GetHeight()) - 1),
@@ -163,13 +164,14 @@ private:
 
     bool IsAlike(int index, int direction, const OVQuadPoints& region) const {
         const Line &line = mLines[index], &extreme = mLines[ExtremeOf(direction)];
-        const auto turnTo = [&line](const Line& other) { return std::abs(line.GetAngle(180) - other.GetAngle(180)); };
-        const int toSeed = turnTo(mSeed), toExtreme = turnTo(extreme);
-        if (toSeed >= 15 && toSeed <= 165) return false;
         const float length = line.GetRealLength(), difference = std::fabs(length - mLength);
         if (difference > 0.35f * mLength || !IsPointInQuad(line.GetMidPoint(), region)) return false;
         if (difference >= 0.2f * mLength && std::fabs(length - extreme.GetRealLength()) >= 0.12f * mLength)
             return false;
+        const int angle = line.GetAngle(180);  // costs most, so it comes last
+        const int toSeed = std::abs(angle - mSeedAngle);
+        if (toSeed >= 15 && toSeed <= 165) return false;
+        const int toExtreme = std::abs(angle - extreme.GetAngle(180));
         return std::min(toSeed, toExtreme) <= mAngleTolerance || std::max(toSeed, toExtreme) >= 180 - mAngleTolerance;
     }
 
@@ -219,6 +221,7 @@ private:
     const int mLevel, mSeedIndex;
     const Line& mSeed;
     std::vector<uint8_t>& mStatus;
+    const int mSeedAngle;  // without sense
     TimePoll mPoll;
     const float mLength;
     const int mMostReach;

@@ -129,6 +129,7 @@ std::string ReadMaxiCode(PageReader& reader, SymbolRequest request, Look look, s
     request.options.push_back("--scale=1");
     look.modulePixels /= 10;
     look.marginModules *= 10;
+    look.blurModules *= 10;
     const DrawnSymbol symbol = DrawSymbol(request);
     return symbol.modules.empty() ? symbol.error : ReadOnly(reader, MakePicture(symbol, look, random).image);
 }
@@ -207,6 +208,7 @@ TEST(MatrixReading, MaxiCodeAsCamerasShowIt) {
     PageReader reader(4);
     for (const Look& look : {Look{.modulePixels = 4}, Look{.modulePixels = 6, .degrees = 90},
                              Look{.modulePixels = 8, .degrees = 33, .perspective = 0.05},
+                             Look{.modulePixels = 9, .degrees = 30, .blurModules = 0.3},
                              Look{.modulePixels = 12, .degrees = 200, .noiseSigma = 5}}) {
         EXPECT_EQ(ReadMaxiCode(reader, {"57", "PARCEL", {"--mode=4"}}, look, random), "PARCEL") << look.modulePixels;
     }

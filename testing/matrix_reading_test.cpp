@@ -171,6 +171,17 @@ TEST(MatrixReading, MaxiCodeOfEveryMode) {
     }
 }
 
+TEST(MatrixReading, MaxiCodeWithDataLikeItsOrientationMarks) {
+    std::mt19937 random(TestSeed(6));
+    PageReader reader(4);
+    const SymbolRequest request{"57", "[)>\\R01\\G96LOREM IPSUM DOLOR", {"--esc", "--primary=152382802840001"}};
+    for (double degrees : {72, 147, 300, 312}) {
+        EXPECT_NE(ReadMaxiCode(reader, request, {.modulePixels = 8, .degrees = degrees}, random).find("LOREM"),
+                  std::string::npos)
+            << degrees;
+    }
+}
+
 // The encoder leaves a pixel between its dots.
 std::string ReadDotCode(PageReader& reader, const std::string& text, Look look, std::mt19937& random) {
     constexpr double kDrawnPixels = 20;
@@ -183,10 +194,12 @@ std::string ReadDotCode(PageReader& reader, const std::string& text, Look look, 
 TEST(MatrixReading, DotCodeAsCamerasShowIt) {
     std::mt19937 random(TestSeed(6));
     PageReader reader(4);
-    for (const Look& look : {Look{.modulePixels = 4}, Look{.modulePixels = 5, .degrees = 90},
-                             Look{.modulePixels = 6, .degrees = 33, .perspective = 0.04},
-                             Look{.modulePixels = 12, .degrees = 200, .noiseSigma = 10}}) {
-        EXPECT_EQ(ReadDotCode(reader, "LOT 12345", look, random), "LOT 12345") << look.modulePixels;
+    for (const Look& look :
+         {Look{.modulePixels = 4}, Look{.modulePixels = 5, .degrees = 90}, Look{.modulePixels = 6, .degrees = 6},
+          Look{.modulePixels = 6, .degrees = 33, .perspective = 0.04},
+          Look{.modulePixels = 12, .degrees = 200, .noiseSigma = 10}}) {
+        EXPECT_EQ(ReadDotCode(reader, "LOT 12345", look, random), "LOT 12345")
+            << look.modulePixels << " at " << look.degrees;
     }
 }
 

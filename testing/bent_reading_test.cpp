@@ -24,22 +24,28 @@ std::string MakeSettingsForBentCodes(const char* mode) {
     return settings.toStyledString();
 }
 
-TEST(BentReading, WavyCodesAreReadWhereTheSettingsAskForIt) {
+TEST(BentReading, CodesAreReadWhereTheSettingsAskForIt) {
+    constexpr double kArc = 3.1416;
+    const Bend waves{16, 16}, arcs{40, 40, kArc, kArc};
     const std::string text = "bent and wrinkled paper 7919";
-    PageReader usual(1), resisting(MakeSettingsForBentCodes("DRM_DEWRINKLE"));
-    for (const auto& [symbology, version] : std::initializer_list<std::pair<const char*, const char*>>{
-             {"71", "--vers=9"}, {"71", "--vers=10"}, {"58", "--vers=3"}, {"58", "--vers=7"}}) {
-        const std::string name = std::string(symbology) + version;
-        std::mt19937 random(3);
-        Look look;
-        look.modulePixels = 8;
-        const SymbolPicture flat = MakePicture(DrawSymbol({symbology, text, {version}}), look, random);
-        const SymbolPicture bent = BendPicture(flat, {12, 12});
-        EXPECT_TRUE(usual.Read(bent.image).empty()) << name;
-        const std::vector<ReadCode> codes = resisting.Read(bent.image);
-        ASSERT_EQ(codes.size(), 1u) << name;
-        EXPECT_EQ(codes[0].text, text) << name;
-        EXPECT_LE(LargestCornerDistance(bent.corners, codes[0].corners), 2 * look.modulePixels) << name;
+    PageReader usual(1);
+    for (const auto& [mode, bend] : std::initializer_list<std::pair<const char*, Bend>>{
+             {"DRM_DEWRINKLE", waves}, {"DRM_AUTO", waves}, {"DRM_BROAD_WARP", arcs}}) {
+        PageReader resisting(MakeSettingsForBentCodes(mode));
+        for (const auto& [symbology, version] : std::initializer_list<std::pair<const char*, const char*>>{
+                 {"71", "--vers=9"}, {"71", "--vers=10"}, {"58", "--vers=3"}, {"58", "--vers=7"}}) {
+            const std::string name = std::string(mode) + " " + symbology + version;
+            std::mt19937 random(3);
+            Look look;
+            look.modulePixels = 8;
+            const SymbolPicture flat = MakePicture(DrawSymbol({symbology, text, {version}}), look, random);
+            const SymbolPicture bent = BendPicture(flat, bend);
+            EXPECT_TRUE(usual.Read(bent.image).empty()) << name;
+            const std::vector<ReadCode> codes = resisting.Read(bent.image);
+            ASSERT_EQ(codes.size(), 1u) << name;
+            EXPECT_EQ(codes[0].text, text) << name;
+            EXPECT_LE(LargestCornerDistance(bent.corners, codes[0].corners), look.modulePixels) << name;
+        }
     }
 }
 

@@ -1,4 +1,8 @@
 #include <gtest/gtest.h>
+#include <json/json.h>
+
+#include <opencv2/imgproc.hpp>
+#include <sstream>
 
 #include "testing/page_reader.h"
 #include "testing/symbol_picture.h"
@@ -13,26 +17,52 @@ TEST(LocalizationMode, FindsItsCodesAlone) {
     const SymbolRequest mail{"85", "01234567094987654321", {}}, postnet{"40", "12345", {}};
     struct Case {
         const char* mode;
+        int mostMissed;  // of four directions
         std::vector<SymbolRequest> requests;
     };
     std::mt19937 random(TestSeed(2));
     for (const Case& c : std::vector<Case>{
-             {"LM_CONNECTED_BLOCKS", {code128, ean, pdf417, qr, dataMatrix, mail, postnet}},
-             {"LM_SCAN_DIRECTLY", {code128, ean, qr, mail}},
-             {"LM_LINES", {code128, ean, pdf417, qr, dataMatrix, mail, postnet}},
-             {"LM_STATISTICS_POSTAL_CODE", {mail, postnet}},
+             {"LM_CONNECTED_BLOCKS", 0, {code128, ean, pdf417, qr, dataMatrix, mail, postnet}},
+             {"LM_SCAN_DIRECTLY", 1, {code128, ean, qr, mail}},
+             {"LM_LINES", 0, {code128, ean, pdf417, qr, dataMatrix, mail, postnet}},
+             {"LM_STATISTICS_POSTAL_CODE", 0, {mail, postnet}},
          }) {
         PageReader reader(MakeSettingsOfOneMode(c.mode));
         for (const SymbolRequest& request : c.requests) {
             const DrawnSymbol symbol =
                 DrawSymbol(request, request.symbology == "85" || request.symbology == "40" ? 8 : 40);
             int read = 0;
-            for (const double degrees : {0.0, 90.0, 190.0}) {
+            for (const double degrees : {0.0, 24.0, 90.0, 187.0}) {
                 const Look look{.modulePixels = 4, .degrees = degrees, .noiseSigma = 2};
                 read += static_cast<int>(reader.Read(MakePicture(symbol, look, random).image).size());
             }
-            EXPECT_GE(read, 2) << c.mode << ", symbology " << request.symbology;
+            EXPECT_GE(read, 4 - c.mostMissed) << c.mode << ", symbology " << request.symbology;
         }
+    }
+}
+
+// Bars that a frame joins are spaces in a body of ink, as in many a picture: they count only where they are expected.
+TEST(LocalizationMode, LinesFindFramedBarsWhenToldSo) {
+    constexpr int kFrame = 12;
+    const SymbolPicture picture = [] {
+        std::mt19937 random(TestSeed(3));
+        return MakePicture(DrawSymbol({"20", "FRAMED", {}}), {.modulePixels = 4, .marginModules = 20}, random);
+    }();
+    cv::Mat framed = picture.image.clone();
+    const cv::Rect bars(picture.corners[0], picture.corners[2]);
+    for (const int y : {bars.y - kFrame, bars.y + bars.height}) {
+        cv::rectangle(framed, cv::Rect(bars.x - 60, y, bars.width + 120, kFrame), cv::Scalar(20), cv::FILLED);
+    }
+    for (const int hasQuietZone : {0, 1}) {
+        Json::Value settings;
+        std::istringstream(MakeSettingsOfOneMode("LM_LINES")) >> settings;
+        Json::Value form;
+        form["Name"] = "Framed";
+        form["BarcodeFormatIds"].append("BF_ONED");
+        form["HasVerticalQuietZone"] = hasQuietZone;
+        settings["BarcodeFormatSpecificationOptions"].append(form);
+        settings["BarcodeReaderTaskSettingOptions"][0]["BarcodeFormatSpecificationNameArray"].append("Framed");
+        EXPECT_EQ(PageReader(settings.toStyledString()).Read(framed).size(), hasQuietZone ? 0u : 1u);
     }
 }
 

@@ -1,14 +1,12 @@
 #include "testing/lure_page.h"
 
 #include <gtest/gtest.h>
-#include <json/json.h>
 
 #include <algorithm>
 #include <cstdlib>
 #include <ctime>
 #include <limits>
 #include <opencv2/imgproc.hpp>
-#include <sstream>
 #include <string>
 
 #include "testing/page_reader.h"
@@ -16,15 +14,6 @@
 
 namespace orvane::testing {
 namespace {
-
-std::string MakeSettingsFor(const std::vector<const char*>& formats) {
-    Json::Value settings;
-    std::istringstream(MakeUsualSettings(1)) >> settings;
-    Json::Value& wanted = settings["BarcodeReaderTaskSettingOptions"][0]["BarcodeFormatIds"];
-    wanted.clear();
-    for (const char* format : formats) wanted.append(format);
-    return settings.toStyledString();
-}
 
 double MeasureSeconds(const auto& work) {
     const std::clock_t start = std::clock();

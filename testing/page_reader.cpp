@@ -51,6 +51,15 @@ std::string MakeUsualSettings(int threads, int timeLimitMs) {
     return settings.toStyledString();
 }
 
+std::string MakeSettingsFor(const std::vector<const char*>& formats) {
+    Json::Value settings;
+    std::istringstream(MakeUsualSettings(1)) >> settings;
+    Json::Value& wanted = settings["BarcodeReaderTaskSettingOptions"][0]["BarcodeFormatIds"];
+    wanted.clear();
+    for (const char* format : formats) wanted.append(format);
+    return settings.toStyledString();
+}
+
 std::string MakeSettingsOfOneMode(const char* localizationMode, const char* deblurMode) {
     Json::Value settings;
     std::istringstream(MakeUsualSettings(1)) >> settings;

@@ -17,6 +17,9 @@ struct ReadCode {
 // The reading program's own settings.
 std::string MakeUsualSettings(int threads, int timeLimitMs = 10000);
 
+// The same for these formats alone.
+std::string MakeSettingsFor(const std::vector<const char*>& formats);
+
 // The same with one localization mode, and one deblur mode or the built-in ones.
 std::string MakeSettingsOfOneMode(const char* localizationMode, const char* deblurMode = nullptr);
 

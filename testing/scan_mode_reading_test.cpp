@@ -73,6 +73,28 @@ TEST(FastScanMode, ReadsLinearCodesAlone) {
     }
 }
 
+// Forms of one symbology are told apart by the code's height, or by its text.
+TEST(ScanModes, NameTheFormOfACode) {
+    struct Case {
+        const char* mode;
+        SymbolRequest request;
+        int rows;
+        const char* format;
+    };
+    std::mt19937 random(TestSeed(10));
+    for (const Case& c : std::vector<Case>{
+             {"LM_SCAN_DIRECTLY", {"29", "2001234567890", {}}, 33, "GS1_DATABAR_OMNIDIRECTIONAL"},
+             {"LM_SCAN_DIRECTLY", {"29", "2001234567890", {}}, 13, "GS1_DATABAR_TRUNCATED"},
+             {"LM_ONED_FAST_SCAN", {"87", "1234567890", {}}, 40, "TELEPEN_NUMERIC"},
+         }) {
+        const Look look{.modulePixels = 4, .degrees = 12};
+        const std::vector<ReadCode> codes = PageReader(MakeSettingsForMode(c.mode))
+                                                .Read(MakePicture(DrawSymbol(c.request, c.rows), look, random).image);
+        ASSERT_EQ(codes.size(), 1u) << c.format;
+        EXPECT_EQ(codes[0].format, c.format);
+    }
+}
+
 TEST(ScanDirectlyMode, GoesOnBesideAFoundCode) {
     PageReader reader(MakeSettingsForMode("LM_SCAN_DIRECTLY"));
     std::mt19937 random(TestSeed(6));

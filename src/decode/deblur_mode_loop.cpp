@@ -348,27 +348,11 @@ bool DeblurModeLoop::IsSureAfterMode() const {
 
 }  // namespace
 
-namespace {
-
-// Nothing in such a code tells where it begins: it is taken to stand upright on the page.
-OVRef<matrixcore::Result> ReadUpright(const OVRef<matrixcore::Result>& result, const double* pageToImage) {
-    const bool readsLeftwards = pageToImage[0] < 0;
-    if (result->format != BF_PHARMACODE_ONE_TRACK || result->attachedObjects.empty() || !readsLeftwards) return result;
-    const OVRef<matrixcore::Result> upright = result->attachedObjects.front();
-    result->attachedObjects.clear();
-    upright->attachedObjects = {result};
-    return upright;
-}
-
-}  // namespace
-
 OVRef<DecodeBarcodeObject> HandBackResult(const DW_DeblurModes& wrapper, DP_DeblurModes& processor,
                                           OVRef<matrixcore::Result> result, const OVRef<OVMatrix>& image,
                                           const OVRef<OVMatrix>& transform) {
     processor.UpdateTransMatFromSection(transform);
-    const double* pageToImage = processor.GetValueOfTransMatFromOriginalImage();
-    result = ReadUpright(result, pageToImage);
-    auto info = MakeOVRefOfObject<OVRegionImageInfo>(image, pageToImage);
+    auto info = MakeOVRefOfObject<OVRegionImageInfo>(image, processor.GetValueOfTransMatFromOriginalImage());
     const auto barcode = MakeOVRefOfObject<DecodeBarcodeObject>(info, result, wrapper.returnZoneClarity != 0);
     processor.SetEntityData(barcode);
     processor.image = image;

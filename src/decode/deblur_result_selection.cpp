@@ -68,6 +68,14 @@ void RemovePieces(Records& records) {
     });
 }
 
+// The sixteen bars of a pharmacode pass for an add-on, which is dropped later for want of its code.
+void PutLoneAddOnBack(Records& records) {
+    const auto code = std::find_if(records.begin(), records.end(), [](const DecodeResultImageRecord& record) {
+        return !IsAddOn(*record.result) && !record.result->isDecodeInfoOnly();
+    });
+    if (code != records.end()) std::rotate(records.begin(), code, code + 1);
+}
+
 OVQuadPoints LocateResult(DecodeResultImageRecord& record) {
     double values[9];
     OVTransform::ConvertOperateMatToValue(*record.transform, values);
@@ -114,6 +122,8 @@ void HandBackBestResult(DW_DeblurModes& wrapper, DP_DeblurModes& processor, Reco
         reach = JoinAddOn(*pair.code, *pair.addOn);
         // An add-on says nothing without its code.
         if (reach > 0 || IsAddOn(*results.front().result)) std::swap(results.front(), *pair.code);
+    } else {
+        PutLoneAddOnBack(results);
     }
 
     LocalizedBarcodeObject& zone = *wrapper.localizedBarcode;

@@ -99,6 +99,9 @@ TEST(DeblurResultSelection, WithoutAPair) {
               {{BF_CODE_128, "a", 90}, {BF_TWO_DIGIT_ADD_ON, "12", 80, 40, 20}, {BF_EAN_8, "96385074", 45}},
               "a"},
              {"lone add-on", {{BF_FIVE_DIGIT_ADD_ON, "52495", 95}}, "52495"},
+             {"add-on seen in another code",
+              {{BF_FIVE_DIGIT_ADD_ON, "17822", 84}, {BF_PHARMACODE_ONE_TRACK, "110725", 83}},
+              "110725"},
          }) {
         Selection selection;
         for (const Code& code : c.codes) selection.Add(code);

@@ -75,12 +75,12 @@ private:
     // What the rows look like, as the task names it.
     uint64_t NameAsWanted(uint64_t candidate) const {
         const bool isCode39 = (candidate & BF_CODE_39) != 0;
-        const uint64_t wanted = mFormats & (isCode39 ? BF_CODE_39 | BF_CODE_39_EXTENDED : candidate);
+        const uint64_t variants = isCode39                  ? BF_CODE_39 | BF_CODE_39_EXTENDED
+                                  : candidate == BF_TELEPEN ? BF_TELEPEN | BF_TELEPEN_NUMERIC
+                                                            : candidate;
+        const uint64_t wanted = mFormats & variants;
         if (wanted != 0) return wanted;
-        const uint64_t readAlike = isCode39                  ? BF_CODE_32
-                                   : candidate == BF_EAN_13  ? BF_UPC_A
-                                   : candidate == BF_TELEPEN ? BF_TELEPEN_NUMERIC
-                                                             : BF_NONE;
+        const uint64_t readAlike = isCode39 ? BF_CODE_32 : candidate == BF_EAN_13 ? BF_UPC_A : BF_NONE;
         return mFormats & readAlike;
     }
 

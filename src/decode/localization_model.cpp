@@ -75,7 +75,7 @@ OVRef<LVX_CodeArea> MakeCodeArea(const LocatedRegion& region, const OVMatrix& im
     area->directionState = RD_ALONG_FIRST_EDGE;
     area->angle = area->GetEdges()[0].GetAngle(360);
     area->localizationMode = LM_NEURAL_NETWORK;
-    if (region.group == BFG_LINEAR) area->moduleSize = lengthOf(0) / kModulesOfLinearCode;
+    if (region.group & BFG_LINEAR) area->moduleSize = lengthOf(0) / kModulesOfLinearCode;
     if (region.group == BFG_DATAMATRIX) {
         area->moduleSize = (lengthOf(0) + lengthOf(1) + lengthOf(2) + lengthOf(3)) / 4 / kModulesOfDataMatrix;
     }

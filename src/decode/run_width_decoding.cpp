@@ -21,7 +21,7 @@ uint64_t NameForDecoder(uint64_t formats) {
     if (formats & kDataBarRowFormats) return BF_GS1_DATABAR_OMNIDIRECTIONAL;
     if (formats & (BF_CODE_39_EXTENDED | BF_CODE_32)) return BF_CODE_39 | BF_CODE_39_EXTENDED;
     if (formats == BF_UPC_A) return BF_EAN_13;
-    if (formats == BF_TELEPEN_NUMERIC) return BF_TELEPEN;
+    if (formats & kTelepenFormats) return BF_TELEPEN;
     return formats;
 }
 

@@ -16,6 +16,7 @@
 #include "oned/pharmacode_decoder.h"
 #include "platform/base/mathutils.h"
 #include "platform/base/ovlog.h"
+#include "platform/imaging/ov_transform.h"
 #include "settings/format_specification.h"
 #include "settings/mode_values.h"
 
@@ -46,6 +47,7 @@ private:
         return LVX_CodeArea(*unit.codeArea);
     }
     ResultRef DecodeBars();
+    ResultRef DecodePharmacode();
     ResultRef DecodePostalBars();
     ResultRef DeblurQR(const PixelRect& bounds);
     ResultRef DeblurMicroQR(const PixelRect& bounds);
@@ -61,10 +63,23 @@ private:
     LVX_CodeArea area;  // decoders move its edges
 };
 
+// Zones of bars may begin at either end, and are turned until they lie flat.
+bool ShowsPageUpsideDown(const OVMatrix& sectionTransform) {
+    constexpr int kLength = 1000;
+    const OVQuadPoints ends = OVTransform::CalOperatePts(
+        OVQuadPoints{OVPoint_<int>(0, 0), {kLength, 0}, {kLength, 0}, {0, 0}}, &sectionTransform);
+    return ends[1].x < ends[0].x;
+}
+
+ResultRef UnitRun::DecodePharmacode() {
+    return DecodeOneTrackPharmacode(area, unit.binaryImage, unit.hints,
+                                    unit.sectionTransform && ShowsPageUpsideDown(*unit.sectionTransform),
+                                    ReadsShortPharmacodes(wrapper.formats));
+}
+
 ResultRef UnitRun::DecodePlain(OVRef<OVMatrix>& threadImage) {
     if (area.formats.HasAnyFormat(BFG_LINEAR | BFG_DATABAR)) {
-        return unit.unitFormat == BF_PHARMACODE_ONE_TRACK ? DecodeOneTrackPharmacode(area, unit.binaryImage, unit.hints)
-                                                          : DecodeBars();
+        return unit.unitFormat == BF_PHARMACODE_ONE_TRACK ? DecodePharmacode() : DecodeBars();
     }
     if (area.formats.HasAnyFormat(BFG_POSTAL)) return DecodePostalBars();
     return DirectDecodeBinImg(unit.binaryImage, OVRef<OVMatrix>(GrayImageOf(unit)), threadImage, area, unit.hints);

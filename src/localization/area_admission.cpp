@@ -6,6 +6,7 @@
 
 #include "localization/image_sources.h"
 #include "main/lvx_main/entry/decode_section.h"
+#include "oned/pharmacode_decoder.h"
 #include "pipeline/code_area_transform.h"
 #include "pipeline/geometry_helpers.h"
 #include "platform/base/mathutils.h"
@@ -127,7 +128,8 @@ bool PassesAsLinear(const LVX_CodeAreaDecoder& decoder, const OVRef<LocalizedBar
     const LocatedImages images(decoder, *object);
     if (!images.binary) return true;
     const OVRef<LVX_CodeArea> located = object->CopyCodeArea();
-    if (object->localizationConfidence < kSureZone &&
+    const bool mayHaveFewBars = ReadsShortPharmacodes(decoder.taskSetting->GetBarcodeFormatIds());
+    if (object->localizationConfidence < kSureZone && !mayHaveFewBars &&
         (!object->admitLowConfidence || !KeepsAGroup(images, *object, *located))) {
         return false;
     }

@@ -178,7 +178,7 @@ bool LVXDatabarDecoder::AdoptBestAnchorUnits() {
         }
         const int adopted = best < 0 ? -1 : AddCopyInFineUnits(*this, *bestRow, best);
         if (adopted < 0 || mUnits[adopted].mScore < kLeastScore) continue;
-        mUnits[adopted].mScore = std::max(mUnits[adopted].mScore, kConfirmedScore + 1);
+        if (mUnits[adopted].mScore < kConfirmedScore) mUnits[adopted].mScore = kConfirmedScore + 1;
         EstimateUnitModuleSize({adopted});
     }
     return true;

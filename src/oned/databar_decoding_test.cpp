@@ -215,6 +215,36 @@ TEST(DataBarDecoding, StackedRowsOfModuleCountsAreJoined) {
     }
 }
 
+TEST(DataBarDecoding, ExpandedSymbolsWithDoubtfulEndsAreRefused) {
+    const testing::DrawnSymbol symbol = testing::DrawSymbol({"31", "[01]98898765432106[3202]012345", {}}, 34);
+    std::vector<SegmentInfo> runs;
+    int length = 0;
+    ModuleCountsToScanSegments(CountModules(symbol, 1)[0], runs, length);
+    LVXDatabarExpandedDecoder decoder(nullptr);
+    decoder.mFragmentDecoder = SelectFragmentDecoder(BF_GS1_DATABAR_EXPANDED);
+    OVRef<matrixcore::Result> result;
+    OnedScanRange range;
+    decoder.DecodeByScanLine(result, runs, {}, false, length, BF_GS1_DATABAR_EXPANDED, range, false, 10);
+    ASSERT_TRUE(result);
+
+    const auto isRead = [&decoder] {
+        std::string text, rawText;
+        std::vector<int> moduleCounts;
+        bool isLinked = false;
+        int score = 100, meanScore = 0;
+        return decoder.mFragmentDecoder->DecodeCharacters(&decoder, text, rawText, {}, moduleCounts, isLinked, score,
+                                                          meanScore);
+    };
+    const auto doubtFinder = [&decoder](size_t place) {
+        decoder.mUnits[decoder.mUnitSequence[place]].mCandidates[1].mScore = 50;
+    };
+    EXPECT_TRUE(isRead());
+    doubtFinder(1);
+    EXPECT_TRUE(isRead()) << "the other end is sure";
+    doubtFinder(decoder.mUnitSequence.size() - 2);
+    EXPECT_FALSE(isRead());
+}
+
 // The expanded finder sequences have their order; a row can't be followed by just any other.
 TEST(DataBarDecoding, FindersFollowEachOtherAsTheSequencesSay) {
     LVXDataBarExpandedStackedDecoder decoder(nullptr);

@@ -202,6 +202,7 @@ public:
                           const std::vector<int>& choices, std::vector<int>& moduleCounts, bool& flag, int& score,
                           int& meanScore) const override {
         constexpr int kModulus = 211, kLeastCharacters = 4, kBits = 12;
+        if (HasUnsureEnds(*decoder)) return false;
         text.clear();
         decoder->mConfidenceFactor = 1.5f;
         std::vector<const OnedUnit*> finders;
@@ -249,6 +250,21 @@ public:
     }
 
 private:
+    // Without its first character the sequence has a finder too many, and where the outermost finders may be other ones
+    // too, nothing tells which symbol it is.
+    static bool HasUnsureEnds(const LVXOnedDecoderBase& decoder) {
+        const std::vector<int>& sequence = decoder.mUnitSequence;
+        if (sequence.size() < 2) return true;
+        const auto isFinder = [&](size_t place) {
+            return decoder.mUnits[sequence[place]].mCandidates[0].mElementCount == kFinderElements;
+        };
+        const auto isDoubtfulFinder = [&](size_t place) {
+            return isFinder(place) && decoder.mUnits[sequence[place]].mCandidates[1].mScore != 0;
+        };
+        if (decoder.mUnits[sequence[0]].mKind == OUK_GAP && isFinder(1)) return true;
+        return isDoubtfulFinder(1) && (isDoubtfulFinder(sequence.size() - 1) || isDoubtfulFinder(sequence.size() - 2));
+    }
+
     // Left to right or mirrored; every second finder is.
     static bool DecodeFinder(const OnedFragmentContext& context, const int* widths, OnedUnit& unit) {
         constexpr int kFinderModules = 15, kLeastScore = 35, kFinders = 2 * std::size(kDataBarExpandedFinders);

@@ -73,17 +73,17 @@ private:
     }
 
     // Two neighbours are five to six times as wide as the last two.
-    int ScoreRatio() const {
+    float ScoreRatio() const {
         const int inner = mWidths[1] + mWidths[2], outer = mWidths[3] + mWidths[4];
         if (outer <= 0) return 0;
         const float ratio = static_cast<float>(inner) / outer;
-        return static_cast<int>(100 * (ratio > 6 ? (12 - ratio) / 6 : ratio >= 5 ? 1 : ratio / 5));
+        return 100 * (ratio > 6 ? (12 - ratio) / 6 : ratio >= 5 ? 1 : ratio / 5);
     }
 
     bool MatchOmnidirectional(OnedPattern& finder) const {
         constexpr int kLeastRatioScore = 50, kLeastMatch = 40, kOtherFinder = 1, kCertainlyOther = 90;
         constexpr double kLeastScore = 65;
-        const int ratioScore = ScoreRatio();
+        const float ratioScore = ScoreRatio();
         if (ratioScore <= kLeastRatioScore) return false;
         int best = -1, bestScore = kLeastMatch - 1;
         for (int row = 0; row < static_cast<int>(std::size(kDataBarOmniFinders)); ++row) {
@@ -97,7 +97,7 @@ private:
             DataBarWidthHelper(mModuleWidth, mWidths, kDataBarExpandedFinders[1]) > kCertainlyOther) {
             return false;
         }
-        const double score = 0.6 * bestScore + 0.4 * ratioScore;
+        const double score = 0.6 * bestScore + 0.4 * static_cast<double>(ratioScore);
         if (score <= kLeastScore) return false;
         Fill(finder, kDataBarOmniFinders[best], best, static_cast<int>(score));
         return true;

@@ -264,7 +264,7 @@ void LVXFourStateBarcodeDecoder::ProbeOuterLine(int line, int row, int inwardSte
     constexpr size_t kFewestRuns = 11;
     constexpr int kManySlivers = 3;
     ScanRuns& runs = (*scanLines)[line];
-    if (runs.size() < kFewestRuns) CollectScanLine(row + inwardStep, runs);
+    if (runs.size() < kFewestRuns) CollectScanLine(row += inwardStep, runs);
     int slivers = 0;
     for (size_t i = 1; i + 1 < runs.size(); ++i) slivers += 3 * runs[i].finerLength < barWidth;
     if (slivers >= kManySlivers) CollectScanLine(row + inwardStep, runs);

@@ -1,6 +1,7 @@
 #include "oned/pharmacode_decoder.h"
 
 #include <algorithm>
+#include <climits>
 #include <cmath>
 #include <cstdlib>
 #include <map>
@@ -11,6 +12,7 @@
 #include "oned/oned_decoder_base.h"
 #include "oned/pharmacode_widths.h"
 #include "oned/result_assembly.h"
+#include "oned/result_corners.h"
 #include "platform/base/mathutils.h"
 
 namespace orvane::lvx {
@@ -71,12 +73,11 @@ public:
 
     // The last bar counts least. Nothing when a bar is too thin or too wide to be one: without it the others would
     // stand for another value.
-    std::optional<RowReading> Read() const {
+    std::optional<RowReading> Read(size_t fewestSpaces) const {
         constexpr float kNarrowest = 0.25f, kWidest = 3;  // of the spaces
         constexpr int kNoNarrowBar = 11;
         constexpr double kSpreadOfSpaces = 0.5;
-        constexpr size_t kFewestSpaces = 4;  // zones are located by five bars: some ran together where there are fewer
-        if (mSpaces.size() < kFewestSpaces || !AreEquallyWide(mSpaces, kSpreadOfSpaces)) return {};
+        if (mSpaces.size() < fewestSpaces || !AreEquallyWide(mSpaces, kSpreadOfSpaces)) return {};
         std::vector<int> scores;
         RowReading reading;
         int bar = 0;
@@ -123,7 +124,8 @@ int ValueFromOtherEnd(const std::vector<int>& bars) {
 
 class LVXPharmaCodeDecoder final : public LVXOnedDecoderBase {
 public:
-    using LVXOnedDecoderBase::LVXOnedDecoderBase;
+    LVXPharmaCodeDecoder(LVX_CodeArea* codeArea, bool readsShort)
+        : LVXOnedDecoderBase(codeArea), readsShort(readsShort) {}
 
     OVRef<matrixcore::Result> DecodePass(bool reverse, bool) override {
         mBarcodeFormat = BF_PHARMACODE_ONE_TRACK;
@@ -169,7 +171,7 @@ private:
     }
 
     std::optional<RowReading> Vote() const {
-        constexpr size_t kMostRuns = 40;
+        constexpr size_t kMostRuns = 40, kFewestSpaces = 4;
         constexpr int kLeastRows = 5, kLossOfValue = 2;
         struct Votes {
             int rows = 0, scores = 0;
@@ -177,7 +179,8 @@ private:
         std::map<int, Votes> votes;
         for (const OVRef<LVXOnedRowDecoder>& row : mScanRows) {
             if (row->mElements.size() > kMostRuns) continue;
-            const std::optional<RowReading> reading = RowWidths(*this, row->mElements).Read();
+            const std::optional<RowReading> reading =
+                RowWidths(*this, row->mElements).Read(readsShort ? 1 : kFewestSpaces);
             if (!reading) continue;
             ++votes[reading->value].rows;
             votes[reading->value].scores += reading->score;
@@ -189,14 +192,20 @@ private:
                           winner->second.scores / winner->second.rows - kLossOfValue * static_cast<int>(votes.size())};
     }
 
+    // The zone's first edge may run against the reading.
+    OVQuadPoints GetCorners(bool reverse) const {
+        const int zoneAngle = mCodeArea->GetAngle();
+        return InReadingOrder(mCodeArea->GetVertices(), zoneAngle != INT_MIN && zoneAngle != GetScanAngle(reverse));
+    }
+
     OVRef<matrixcore::Result> MakeResult(int value, const std::vector<int>& bars, int confidence, bool reverse) {
         const std::string text = std::to_string(value);
         OVRef<OVArray<unsigned char>> bytes;
         StringToByteArray(text, bytes);
         auto result = MakeOVRefOfObject<matrixcore::Result>(
-            text, std::move(bytes), MakeOVRefOfObject<OVArray<unsigned char>>(0),
-            ToResultPoints(mCodeArea->GetVertices()), BF_PHARMACODE_ONE_TRACK, MathUtils::round(mCodeArea->moduleSize),
-            MeanEdgeLength(0, 2), MeanEdgeLength(1, 3), GetScanAngle(reverse));
+            text, std::move(bytes), MakeOVRefOfObject<OVArray<unsigned char>>(0), ToResultPoints(GetCorners(reverse)),
+            BF_PHARMACODE_ONE_TRACK, MathUtils::round(mCodeArea->moduleSize), MeanEdgeLength(0, 2),
+            MeanEdgeLength(1, 3), GetScanAngle(reverse));
         result->setConfidence(confidence);
         result->setModuleWidths(bars);
         std::vector<int> elements;  // as they are printed
@@ -207,17 +216,24 @@ private:
         result->setModuleMatrix(WidthsToBitMatrix(elements));
         return result;
     }
+
+    const bool readsShort;
 };
 
 }  // namespace
 
+bool ReadsShortPharmacodes(uint64_t wantedFormats) {
+    constexpr uint64_t kOtherBars = kPlainLinearFormats | BF_GS1_DATABAR | BF_TELEPEN | BF_TELEPEN_NUMERIC;
+    return (wantedFormats & BF_PHARMACODE_ONE_TRACK) && !(wantedFormats & kOtherBars);
+}
+
 OVRef<matrixcore::Result> DecodeOneTrackPharmacode(LVX_CodeArea& codeArea, const OVRef<OVMatrix>& binaryImage,
-                                                   DecodeHints& hints) {
+                                                   DecodeHints& hints, bool isPageUpsideDown, bool readsShort) {
     if (!binaryImage || binaryImage->empty() || !(hints.formats & BF_PHARMACODE_ONE_TRACK) || hints.skip) return {};
-    LVXPharmaCodeDecoder decoder(&codeArea);
+    LVXPharmaCodeDecoder decoder(&codeArea, readsShort);
     decoder.mBinaryImage = binaryImage;
     decoder.mHints = &hints;
-    return decoder.DecodePass(false, false);
+    return decoder.DecodePass(isPageUpsideDown, false);
 }
 
 }  // namespace orvane::lvx

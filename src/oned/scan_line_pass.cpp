@@ -117,9 +117,9 @@ LinearResultShape MakeShape(LVXOnedDecoderBase& decoder, const OVQuadPoints& cor
 }
 
 // Omnidirectional codes have bars of 33 modules and more, truncated ones of 13.
-bool IsTruncated(const LVX_CodeArea& area, const OVQuadPoints& corners) {
-    constexpr float kLeastHeight = 25;  // modules
-    return area.moduleSize * kLeastHeight > std::abs(corners[0].y - corners[3].y);
+bool IsTruncated(const OVQuadPoints& corners) {
+    constexpr double kLength = 96, kLeastHeight = 25;  // modules
+    return kLeastHeight * corners[0].DistanceTo(corners[1]) > kLength * corners[0].DistanceTo(corners[3]);
 }
 
 }  // namespace
@@ -146,7 +146,7 @@ OVRef<matrixcore::Result> LVXOnedDecoder::DecodeRows(bool reverse, OnedAttempt* 
     OVQuadPoints corners{};
     if (mAltCodeArea) {
         LocateResultCorners(corners, static_cast<int>(text.moduleCounts.size()), reverse, text.flag);
-        if (mBarcodeFormat == BF_GS1_DATABAR_OMNIDIRECTIONAL && IsTruncated(*mAltCodeArea, corners)) {
+        if (mBarcodeFormat == BF_GS1_DATABAR_OMNIDIRECTIONAL && IsTruncated(corners)) {
             mBarcodeFormat = BF_GS1_DATABAR_TRUNCATED;
         }
     }

@@ -38,6 +38,9 @@ bool CodeBounds::DetectCodeBounds() {
     if (!FitCodeSides(*mBinary, mModuleSize, mSides, mContourImage)) return false;
     UnwrapGrid grid(*mBinary, mModuleSize, mSides);
     if (!grid.ComputeCornersFromSides(mCorners) || !grid.BuildUnwrapGrid()) return false;
+    std::ranges::transform(grid.corners, codeCorners.begin(), [](const OVPoint_<double>& corner) {
+        return OVPoint_<int>(MathUtils::truncate(corner.x), MathUtils::truncate(corner.y));
+    });
     outputImage = UnwrapCodeImage(*mSource, grid, mSides, squareOutput, trackedPoints);
     return bool(outputImage);
 }

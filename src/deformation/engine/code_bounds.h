@@ -22,6 +22,7 @@ public:
     bool squareOutput = true;
     // The four corners, which are made more exact, and any others.
     std::vector<OVPoint_<int>> trackedPoints;
+    OVQuadPoints codeCorners;  // where the sides cross in the binary image
     OVRef<OVMatrix> outputImage;
 
 private:

@@ -27,6 +27,30 @@ bool IsBent(const OV_ContourLine& line) {
            std::all_of(parts.begin(), parts.end(), [contour](auto& part) { return part.contourId == contour; });
 }
 
+// Contours cut the corners of modules, most of all where two of them meet. Such a piece belongs to neither edge.
+bool IsCutCorner(const OV_ContourLine& before, const OV_ContourLine& piece, const OV_ContourLine& behind) {
+    constexpr int kLeastTurn = 20, kSharpestCorner = 120, kFlattestCorner = 60;
+    const int first = AngleDifference(piece.CalcAngle(), before.CalcAngle()),
+              second = AngleDifference(behind.CalcAngle(), piece.CalcAngle()), corner = std::abs(first + second);
+    return std::min(std::abs(first), std::abs(second)) >= kLeastTurn && corner >= kFlattestCorner &&
+           corner <= kSharpestCorner && piece.GetRealLength() < std::min(before.GetRealLength(), behind.GetRealLength());
+}
+
+// The lines come contour by contour, in their order there.
+std::vector<OV_ContourLine> WithoutCutCorners(const std::vector<OV_ContourLine>& lines) {
+    std::vector<OV_ContourLine> kept;
+    kept.reserve(lines.size());
+    for (size_t first = 0, end = 0; first < lines.size(); first = end) {
+        while (end < lines.size() && lines[end].GetStartContourId() == lines[first].GetStartContourId()) ++end;
+        for (size_t i = first; i < end; ++i) {
+            const OV_ContourLine &before = lines[i == first ? end - 1 : i - 1],
+                                 &behind = lines[i + 1 == end ? first : i + 1];
+            if (!IsCutCorner(before, lines[i], behind)) kept.push_back(lines[i]);
+        }
+    }
+    return kept;
+}
+
 OV_ContourLine PieceOf(ContourPoints contour, int contourId, int start, int end) {
     OV_ContourLine piece;
     piece.InitContourStrLine(contour[start], contour[end], start, end, int(contour.size()), 0);
@@ -89,7 +113,9 @@ void ResistDeformationByLines::DetectCodeBounds(const LVX_CodeArea& codeArea, bo
     bounds->isLeftRightCurved = !codeArea.edgeVerified[1] || !codeArea.edgeVerified[3];
     bounds->squareOutput = isSquare;
     bounds->trackedPoints.insert(bounds->trackedPoints.end(), furtherPoints.begin(), furtherPoints.end());
-    if (bounds->DetectCodeBounds()) mBounds = std::move(bounds);
+    if (!bounds->DetectCodeBounds()) return;
+    mOutputCorners = bounds->codeCorners;
+    mBounds = std::move(bounds);
 }
 
 bool ResistDeformationByLines::GenerateDeskewedImage(LVX_CodeArea& codeArea, OVRef<OVMatrix>& outImage, int scale,
@@ -130,7 +156,7 @@ void ResistDeformationByLines::ExtractLines() {
     OVLineImgRegion region(contours, imageLines, kLeastLineLength, INT_MAX);
     region.SetLengthOfMinContourToExtract(MathUtils::truncate(2 * moduleSize));
     region.FindAllContourLines(true, nullptr, kWidestGap);
-    region.MergeLines(imageLines->GetLinesVec(), -1, kWidestGap, nullptr);
+    region.MergeLines(WithoutCutCorners(imageLines->GetLinesVec()), -1, kWidestGap, nullptr);
 
     std::vector<OV_ContourLine>& lines = mContext.lines;
     lines = region.GetLineSet();

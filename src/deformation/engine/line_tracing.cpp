@@ -187,7 +187,10 @@ int GroupedLine::ScoreBridge(const std::vector<ScoredLine>& candidates, size_t i
                                                MathUtils::truncate(0.5f * moduleSize));
                 return context->HasForegroundNear(line.GetMidPoint(), 0);
             };
-            if (isInkBeside(next) == isInkBeside(end)) return 0;
+            const int contour = context->lines[candidates[index].line].GetStartContourId();
+            // Pieces of a contour that bends: their ends don't quite touch.
+            const bool isOneContour = contour >= 0 && contour == EndSegment(atStart).GetStartContourId();
+            if (!isOneContour && isInkBeside(next) == isInkBeside(end)) return 0;
         }
         if (angle > 35 || next.CalcAngle() % 90 == 45) return 0;
     } else {

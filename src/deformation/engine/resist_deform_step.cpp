@@ -102,9 +102,10 @@ void StraightenOut(const DeformationResistingModeSetting& modeSetting, const LVX
                    OVContourImg* contourImage, BentCode& code) {
     int mode = modeSetting.GetMode();
     if (mode == DRM_AUTO || mode == DRM_BROAD_WARP || mode == DRM_DEWRINKLE) {
-        if (!HasPlausibleModules(code)) return;
-        mode = code.IsQr() ? FollowLines<ResistDeformationQRCode>(modeSetting, contourImage, code)
-                           : FollowLines<ResistDeformationDataMatrix>(modeSetting, contourImage, code);
+        if (HasPlausibleModules(code)) {
+            mode = code.IsQr() ? FollowLines<ResistDeformationQRCode>(modeSetting, contourImage, code)
+                               : FollowLines<ResistDeformationDataMatrix>(modeSetting, contourImage, code);
+        }
         if (code.upright || mode != DRM_BROAD_WARP) return;
     } else if (mode != DRM_LOCAL_REFERENCE) {
         return;

@@ -308,6 +308,7 @@ void ResistDeformationDataMatrix::LinkRegionLines(DataMatrixRegion& region, int 
                 hasGap = true;
             } else if (hasGap) {
                 hasGap = false;
+                accepted = {line};  // those before the gap lie farther away than the next lines are looked for
             } else if (mContext.groups[line].ExtendAlongReference(accepted, atStart, onGreaterSide, 1, false)) {
                 accepted.push_back(line);
             }

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cstdlib>
 
 #include "deformation/gridfit/qr_grid.h"
 #include "localization/alignment_pattern_search.h"
@@ -51,6 +52,17 @@ void ResistDeformationQRCode::TakeFinderGroups(int corner, AlignPatternWithGroup
     }
 }
 
+// Module by module, towards smaller coordinates for negative counts; false where the lines aren't known.
+bool ResistDeformationQRCode::StepAlongLines(OVPoint_<int>& place, int axis, int modules) const {
+    for (int steps = std::abs(modules); steps > 0; --steps) {
+        int heading = mContext.GetOrientationAt(place, axis);
+        if (heading == OrientationVectorField::kUnknown) return false;
+        if (modules < 0) heading = (heading + 180) % 360;
+        place = OV_LineSegmentEnhanced(place, heading, MathUtils::truncate(mContext.moduleSize)).GetEndPoint();
+    }
+    return true;
+}
+
 // From the timing patterns, module by module along the lines of the code.
 void ResistDeformationQRCode::PredictAlignmentCentres(const std::vector<int>& positions) {
     const bool topLeft = mFinders[kTopLeft].found, topRight = mFinders[kTopRight].found,
@@ -77,13 +89,7 @@ void ResistDeformationQRCode::PredictAlignmentCentres(const std::vector<int>& po
             };
             OVPoint_<int> place = cellAt(start).predictedCentre;
             for (int i = start + step; i >= 0 && i < count; i += step) {
-                for (int modules = std::abs(positions[i] - positions[i - step]); modules > 0; --modules) {
-                    int heading = mContext.GetOrientationAt(place, axis);
-                    if (heading == OrientationVectorField::kUnknown) return;
-                    if (step < 0) heading = (heading + 180) % 360;
-                    place =
-                        OV_LineSegmentEnhanced(place, heading, MathUtils::truncate(mContext.moduleSize)).GetEndPoint();
-                }
+                if (!StepAlongLines(place, axis, positions[i] - positions[i - step])) break;
                 cellAt(i).predictedCentre[1 - axis] = place[1 - axis];
             }
         }

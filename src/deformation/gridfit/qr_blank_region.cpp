@@ -130,12 +130,12 @@ void ResistDeformationQRCode::FindCentralRegion() {
         };
         if (isBlank) {
             isStuck |= std::none_of(sides, sides + 4, [](const MovingSide& side) { return side.isFound; });
-            if (!all(&MovingSide::isDone)) continue;
-            mHasCentralRegion = true;
-            mCentralRegion = OV_Quad(region);
-            break;
-        }
-        if (all(&MovingSide::isFound)) {
+            if (all(&MovingSide::isDone)) {
+                mHasCentralRegion = true;
+                mCentralRegion = OV_Quad(region);
+                break;
+            }
+        } else if (all(&MovingSide::isFound)) {
             isBlank = true;
             continue;
         }

@@ -62,24 +62,28 @@ void ResistDeformationQRCode::DropDuplicates(std::vector<int>& list) const {
         return line.LastPoint()[line.direction] - line.FirstPoint()[line.direction];
     };
     std::vector<int> kept;
+    int previous = kNone, reference = kNone;  // the last lines that lay beside each other
     for (int line : list) {
-        if (kept.empty()) {
-            kept.push_back(line);
-            continue;
+        float distance = nearest;
+        bool isSame = false;
+        if (previous != kNone) {
+            distance = mContext.groups[previous].AverageDistanceTo(mContext.groups[line]);
+            isSame = distance >= 0 && distance < nearest;
         }
-        const int previous = kept.back();
-        const float distance = mContext.groups[previous].AverageDistanceTo(mContext.groups[line]);
-        bool isSame = distance >= 0 && distance < nearest;
-        if (distance < 0 && kept.size() > 1) {
-            const GroupedLine& reference = mContext.groups[kept[kept.size() - 2]];
-            const float first = reference.AverageDistanceTo(mContext.groups[previous]),
-                        second = reference.AverageDistanceTo(mContext.groups[line]);
+        if (distance < 0 && reference != kNone) {
+            const GroupedLine& beside = mContext.groups[reference];
+            const float first = beside.AverageDistanceTo(mContext.groups[previous]),
+                        second = beside.AverageDistanceTo(mContext.groups[line]);
             isSame = first > 0 && second > 0 && std::abs(first - second) < nearest;
         }
-        if (!isSame) {
-            kept.push_back(line);
-        } else if (extentOf(line) >= extentOf(previous)) {
-            kept.back() = line;
+        if (isSame && extentOf(line) < extentOf(previous)) continue;
+        kept.push_back(line);
+        if (isSame) {
+            std::erase(kept, previous);
+            previous = line;
+        } else if (distance >= 0) {
+            reference = previous;
+            previous = line;
         }
     }
     list = std::move(kept);

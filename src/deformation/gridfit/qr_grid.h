@@ -73,6 +73,7 @@ private:
 
     void LocateAlignmentPatterns();
     void PredictAlignmentCentres(const std::vector<int>& positions);
+    bool StepAlongLines(OVPoint_<int>& place, int axis, int modules) const;
     void TakeFinderGroups(int corner, AlignPatternWithGroupIndex& cell) const;
     void LinkAlignmentPatternLines();
     void LinkAlignmentPatterns(AlignPatternWithGroupIndex& first, AlignPatternWithGroupIndex& second, int axis);

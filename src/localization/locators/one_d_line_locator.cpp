@@ -138,7 +138,7 @@ bool LVX1DLineLocator::FindCorners(const ParallelLineGroup& group, const Run& ru
     }
     const int turn = std::abs(reference.GetAngle(360) - Line(seed).GetAngle(360));
     if (turn >= 91 && turn <= 270) reference.SwapVertices();
-    LocatorRotateLines({axis.GetStartPoint(), axis.GetEndPoint()}, upper, lower, firstLine, lastLine, reference);
+    LocatorRotateLines(reference, upper, lower, firstLine, lastLine, {axis.GetStartPoint(), axis.GetEndPoint()});
     return FindRowCorners(upper, lower, firstLine, lastLine, mWidth, mHeight, corners);
 }
 

@@ -329,9 +329,8 @@ private:
         }
         if (extra == 0) return Code::kNothing;
         const bool isRegular = extra >= kLeastOfLongTrain && deviation <= extra;
-        if (mOwner.mLinear && !isRegular && HasLinearLength(mRunsSinceLinearTest + extra) &&
-            mOwner.mLinear->Locate(MakeWindow(first, false))) {
-            return Code::kLinear;
+        if (mOwner.mLinear && !isRegular && HasLinearLength(mRunsSinceLinearTest + extra)) {
+            return mOwner.mLinear->Locate(MakeWindow(first, false)) ? Code::kLinear : Code::kNothing;
         }
         next = train.lastX + 1;
         return Code::kNothing;

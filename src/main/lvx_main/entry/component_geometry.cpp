@@ -134,7 +134,7 @@ public:
             if (!StepUp()) return {};
             const float ink = GetInkShare(mImage, mLine);
             const bool isLight = ink > kBlank && ink < kLight;
-            if (isLight && !mHasBegun) {
+            if (isLight) {
                 mHasSeenBand = true;
                 limit = kLimitBehindBand;
                 if (!mRefines && !mIsClamped && mStep < kLargeStep * mModule) mStep += mModule;

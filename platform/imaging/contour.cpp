@@ -84,7 +84,9 @@ bool OVContour::FindAndGetOneContourRect(const OVMatrix* binary, OVPoint_<int> s
     if (points) points->clear();
     if (!binary || binary->type() != OVMatrix::k8U || !IsInk(*binary, seed)) return false;
 
+    constexpr int kUsualLength = 128;
     std::vector<Point> border;
+    border.reserve(kUsualLength);
     for (Point start = seed;;) {
         while (IsInk(*binary, {start.x - 1, start.y})) --start.x;
         if (!FollowBorder(*binary, start, maxLength, border)) return false;

@@ -33,7 +33,8 @@ bool IsCutCorner(const OV_ContourLine& before, const OV_ContourLine& piece, cons
     const int first = AngleDifference(piece.CalcAngle(), before.CalcAngle()),
               second = AngleDifference(behind.CalcAngle(), piece.CalcAngle()), corner = std::abs(first + second);
     return std::min(std::abs(first), std::abs(second)) >= kLeastTurn && corner >= kFlattestCorner &&
-           corner <= kSharpestCorner && piece.GetRealLength() < std::min(before.GetRealLength(), behind.GetRealLength());
+           corner <= kSharpestCorner &&
+           piece.GetRealLength() < std::min(before.GetRealLength(), behind.GetRealLength());
 }
 
 // The lines come contour by contour, in their order there.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <climits>
 #include <cmath>
+#include <initializer_list>
 #include <optional>
 #include <vector>
 
@@ -24,10 +25,23 @@ RealPoint UnitFrom(const RealPoint& from, const RealPoint& to) {
     return {(to.x - from.x) / length, (to.y - from.y) / length};
 }
 
-bool IsInk(const OVMatrix& binary, double x, double y) {
-    const OVPoint_<int> pixel(static_cast<int>(x + 0.5), static_cast<int>(y + 0.5));  // letters are asked a lot
-    return binary.isValidPoint(pixel) && binary.ptr(pixel.y)[pixel.x] == 255;
-}
+// Ink between corners: when these lie inside the picture, no pixel needs a check of its own. Letters are asked a lot.
+class InkBetween {
+public:
+    InkBetween(const OVMatrix& binary, std::initializer_list<RealPoint> corners)
+        : mBinary(binary), mIsInside(std::ranges::all_of(corners, [&](const RealPoint& corner) {
+              return corner.x >= 1 && corner.y >= 1 && corner.x < binary.GetCols() - 2 &&
+                     corner.y < binary.GetRows() - 2;
+          })) {}
+    bool IsInk(double x, double y) const {
+        const OVPoint_<int> pixel(static_cast<int>(x + 0.5), static_cast<int>(y + 0.5));
+        return (mIsInside || mBinary.isValidPoint(pixel)) && mBinary.ptr(pixel.y)[pixel.x] == 255;
+    }
+
+private:
+    const OVMatrix& mBinary;
+    const bool mIsInside;
+};
 
 // The solid sides are a module wide, and wider wherever dark modules join them.
 double MeasureArmWidth(const OVMatrix& binary, const SolidCorner& arms) {
@@ -37,12 +51,15 @@ double MeasureArmWidth(const OVMatrix& binary, const SolidCorner& arms) {
     std::vector<double> widths;
     const auto measure = [&](const RealPoint& end, const RealPoint& otherEnd) {
         const RealPoint inward = UnitFrom(arms.corner, otherEnd);
+        const RealPoint outermost = inward * -1, innermost = inward * (depth + 1);
+        const InkBetween ink(binary,
+                             {arms.corner + outermost, arms.corner + innermost, end + outermost, end + innermost});
         for (int i = 0; i < kSamples; ++i) {
             const double place = kFirst + (kLast - kFirst) * i / (kSamples - 1);
             const RealPoint border(arms.corner.x + place * (end.x - arms.corner.x),
                                    arms.corner.y + place * (end.y - arms.corner.y));
             const auto isInkAt = [&](double in) {
-                return IsInk(binary, border.x + in * inward.x, border.y + in * inward.y);
+                return ink.IsInk(border.x + in * inward.x, border.y + in * inward.y);
             };
             double start = -1;
             while (start < kRounding && !isInkAt(start)) start += 0.5;
@@ -122,12 +139,14 @@ int CountChanges(const OVMatrix& binary, const RealPoint& armEnd, const RealPoin
     const double length = std::min(armEnd.DistanceTo(opposite), kLookedAt * module);
     for (const double turn : {0.0, -kPerspective, kPerspective}) {
         for (const double depth : {0.25, 0.6}) {
+            const auto deeper = [&](double at) { return inward * (depth * module + turn * at); };
+            const InkBetween ink(binary, {armEnd + deeper(0), armEnd + along * length + deeper(length)});
             int changes = 0;
             bool wasInk = true;
             for (double at = 0; at < length; at += 1) {
                 const double in = depth * module + turn * at;
                 const bool isInk =
-                    IsInk(binary, armEnd.x + at * along.x + in * inward.x, armEnd.y + at * along.y + in * inward.y);
+                    ink.IsInk(armEnd.x + at * along.x + in * inward.x, armEnd.y + at * along.y + in * inward.y);
                 changes += isInk != wasInk;
                 wasInk = isInk;
             }

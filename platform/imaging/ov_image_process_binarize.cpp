@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cstdint>
+#include <cstring>
 #include <opencv2/imgproc.hpp>
 #include <vector>
 
@@ -254,14 +255,23 @@ void SettleFlatAreas(const CellGrid& cells, const cv::Mat& grey, int compensatio
 constexpr uint8_t kDoubtful = 128;
 
 void ClearBetweenModules(const uint8_t* grey, const uint8_t* mean, const uint8_t* nearMean, int width, uint8_t* ink) {
-    constexpr int kClearlyDarker = 5, kShareOfContrast = 6, kNoise = 16;
+    // Lighter than the near mean by a sixth of the contrast, but at least by the noise. In bytes, so that a row is done
+    // 16 pixels at a time.
+    constexpr uint8_t kClearlyDarker = 5, kShareOfContrast = 6, kNoise = 16, kMostShare = 255 / kShareOfContrast;
     for (int x = 0; x < width; ++x) {
         const uint8_t contrast = std::max(mean[x], nearMean[x]) - nearMean[x];
         const uint8_t darker = std::max(grey[x], nearMean[x]) - grey[x];
         const uint8_t lighter = std::max(grey[x], nearMean[x]) - nearMean[x];
-        const uint8_t doubtful = lighter <= std::max(contrast / kShareOfContrast, kNoise) ? kDoubtful : 0;
-        ink[x] &= darker >= kClearlyDarker ? 255 : doubtful;
+        const uint8_t leastContrast = std::min(lighter, kMostShare) * kShareOfContrast;
+        const uint8_t isWithinShare = (contrast >= leastContrast ? 255 : 0) & (lighter <= kMostShare ? 255 : 0);
+        const uint8_t isDoubtful = isWithinShare | (lighter <= kNoise ? 255 : 0);
+        ink[x] &= (darker >= kClearlyDarker ? 255 : 0) | (isDoubtful & kDoubtful);
     }
+}
+
+int FindValue(const uint8_t* row, int from, int end, uint8_t value) {
+    const void* found = std::memchr(row + from, value, static_cast<size_t>(end - from));
+    return found ? static_cast<int>(static_cast<const uint8_t*>(found) - row) : end;
 }
 
 // Doubtful pixels are ink where there is hardly any paper around them.
@@ -271,13 +281,12 @@ void SettleDoubtfulPixels(cv::Mat& ink) {
     for (int y = 0; y < ink.rows; ++y) {
         const uint8_t* row = ink.ptr(y);
         const int top = std::max(y - kReach, 0), bottom = std::min(y + kReach, ink.rows - 1);
-        const uint8_t* const end = row + ink.cols;
-        for (const uint8_t* pixel = row; (pixel = std::find(pixel, end, kDoubtful)) != end; ++pixel) {
-            const int x = static_cast<int>(pixel - row);
+        for (int x = 0; (x = FindValue(row, x, ink.cols, kDoubtful)) < ink.cols; ++x) {
             const int left = std::max(x - kReach, 0), right = std::min(x + kReach, ink.cols - 1);
             int paper = 0;
             for (int v = top; v <= bottom; ++v) {
-                for (int u = left; u <= right; ++u) paper += ink.ptr(v)[u] == 0;
+                const uint8_t* around = ink.ptr(v);
+                for (int u = left; u <= right; ++u) paper += around[u] == 0;
             }
             if (paper <= kSpecks) dark.emplace_back(x, y);
         }

@@ -65,7 +65,8 @@ TEST(Binarisation, BlocksOfEverySizeWork) {
         ASSERT_TRUE(OV_ImageProcess::BinarizeImage(grey, out, c.width, c.height, 10));
         EXPECT_EQ(GetRowsOf(out), GetRowsOf(ThresholdSlowly(grey, c.usedWidth, c.usedHeight, 10))) << c.width;
     }
-    EXPECT_EQ(OVThreshold::GetBlockSide(0, 4000), 251);
+    EXPECT_EQ(OVThreshold::GetBlockSide(0, 1152), 73);
+    EXPECT_EQ(OVThreshold::GetBlockSide(0, 4000), 121);
     OVMatrix out = MakeGrey({{3}});
     EXPECT_FALSE(OV_ImageProcess::BinarizeImage(OVMatrix(), out, 5, 5, 10));
     EXPECT_EQ(GetRowsOf(out), Rows{{3}});
@@ -141,6 +142,23 @@ TEST(Binarisation, SmallModulesComeApartOnALargePage) {
     EXPECT_NEAR(CountValue(OVMatrix(binary, {310, 310, 40, 40}), 255), 800, 40);
     EXPECT_GE(CountValue(OVMatrix(binary, {800, 800, 60, 60}), 255), 3580);
     EXPECT_EQ(CountValue(binary, 255) + CountValue(binary, 0), 1600 * 1600);
+}
+
+// The size of the picture around a small label on a dark table doesn't matter.
+TEST(Binarisation, FaintBarsOfASmallLabel) {
+    constexpr int kTable = 80, kPaper = 230, kFaintInk = 130, kBar = 4, kMiddle = 56;
+    for (const int side : {800, 4000}) {
+        const OVRect_<int> label(side / 2, side / 2, 140, 140);
+        OVMatrix photo(side, side, OVMatrix::k8U, kTable), binary;
+        FillRect(photo, label.x, label.y, label.width, label.height, kPaper);
+        for (int x = 2 * kBar; x < label.width - 2 * kBar; x += 2 * kBar) {
+            FillRect(photo, label.x + x, label.y + 2 * kBar, kBar, label.height - 4 * kBar, kFaintInk);
+        }
+        ASSERT_TRUE(OV_ImageProcess::BinImgWithFillInnerSpace(photo, binary, 0, 0, 10, true));
+        const int margin = (label.width - kMiddle) / 2;
+        const OVMatrix bars(binary, {label.x + margin, label.y + margin, kMiddle, kMiddle});
+        EXPECT_EQ(CountValue(bars, 255), kMiddle * kMiddle / 2) << side;
+    }
 }
 
 TEST(Binarisation, PaperBesideAHardEdgeOfLightIsNoInk) {

@@ -29,7 +29,10 @@ cv::Mat GetBlockMean(const cv::Mat& grey, int blockWidth, int blockHeight) {
 
 int OVThreshold::GetBlockSide(int asked, int imageSide) {
     constexpr int kMaxBlockSide = 2895;  // the sum over a wider square of light pixels leaves 32 bits
-    const int side = asked == 0 ? 2 * std::max(imageSide / 32, 10) : asked;
+    // A photograph shows codes no larger than a small picture does: beyond a dozen of their modules, a block tells of
+    // the table that a label lies on.
+    constexpr int kLeastReach = 10, kMostReach = 60;
+    const int side = asked == 0 ? 2 * std::clamp(imageSide / 32, kLeastReach, kMostReach) : asked;
     return std::clamp(side, 3, kMaxBlockSide) | 1;
 }
 

@@ -38,20 +38,23 @@ bool IsCutCorner(const OV_ContourLine& before, const OV_ContourLine& piece, cons
            piece.GetRealLength() < std::min(before.GetRealLength(), behind.GetRealLength());
 }
 
-// Leads the edges on both sides of each cut to where they meet. The lines are those of one contour, in its order.
+// Joins the edges on both sides of each cut: halfway to where they would meet, since short edges lean a little. The
+// lines are those of one contour, in its order.
 void SharpenCorners(std::vector<OV_ContourLine>& lines) {
     constexpr size_t kSidesOfModule = 4;
     for (size_t i = 0; i < lines.size() && lines.size() > kSidesOfModule;) {
         OV_ContourLine &before = lines[i == 0 ? lines.size() - 1 : i - 1],
                        &behind = lines[i + 1 == lines.size() ? 0 : i + 1];
+        const OVPoint_<int> cut = lines[i].GetMidPoint();
         OVPoint_<int> corner;
         if (!IsCutCorner(before, lines[i], behind) || !CalcLinesIntersection(before, behind, corner) ||
-            corner.DistanceTo(lines[i].GetMidPoint()) > lines[i].GetRealLength()) {
+            corner.DistanceTo(cut) > lines[i].GetRealLength()) {
             ++i;
             continue;
         }
-        before.SetVertices(before.GetStartPoint(), corner);
-        behind.SetVertices(corner, behind.GetEndPoint());
+        const OVPoint_<int> joint((corner.x + cut.x) / 2, (corner.y + cut.y) / 2);
+        before.SetVertices(before.GetStartPoint(), joint);
+        behind.SetVertices(joint, behind.GetEndPoint());
         lines.erase(lines.begin() + ptrdiff_t(i));
         if (i > 0) --i;  // a wide corner is cut several times
     }

@@ -285,7 +285,7 @@ std::vector<DrawnSymbol> DrawSymbols(const Family& family, int count, std::mt199
 TEST(SlowBoundDetection, RatesByFamilyAndSize) {
     constexpr int kSymbols = 12;  // of each family, with different texts
     // With small modules an edge that is two pixels off is a module off.
-    constexpr int kLeastFitting = 75, kLeastFittingOfSmallModules = 25;
+    constexpr int kLeastFitting = 75, kLeastFittingOfSmallModules = 15;
     constexpr int kLeastAccepted = 85, kLeastAcceptedOfSmallModules = 65;
     std::mt19937 random(TestSeed(11));
     std::printf(

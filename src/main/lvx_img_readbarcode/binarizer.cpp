@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <numeric>
 #include <utility>
 #include <vector>
 
@@ -215,21 +216,19 @@ Range NeighbourRange(int index, int count) {
     return {middle - kNeighbours, middle + kNeighbours + 1};
 }
 
-int AverageBlackPoint(const std::vector<int>& points, const BlockGrid& grid, Range columns, Range rows) {
-    int sum = 0;
-    for (int row = rows.first; row < rows.end; row++) {
-        const int* line = &points[size_t(row) * grid.columns];
-        for (int column = columns.first; column < columns.end; column++) sum += line[column];
-    }
-    return sum / ((columns.end - columns.first) * (rows.end - rows.first));
-}
-
 // The threshold of each pixel in a row of blocks. What two blocks share is black by either of them.
 void FillThresholds(const std::vector<int>& points, const BlockGrid& grid, int row, std::vector<uint8_t>& thresholds) {
     std::fill(thresholds.begin(), thresholds.end(), uint8_t(0));
     const Range rows = NeighbourRange(row, grid.rows);
+    std::vector<int> sums(grid.columns);  // of the black points that share in the row's thresholds
+    for (int neighbour = rows.first; neighbour < rows.end; neighbour++) {
+        const int* line = &points[size_t(neighbour) * grid.columns];
+        for (int column = 0; column < grid.columns; column++) sums[column] += line[column];
+    }
     for (int column = 0; column < grid.columns; column++) {
-        const int threshold = AverageBlackPoint(points, grid, NeighbourRange(column, grid.columns), rows);
+        const Range columns = NeighbourRange(column, grid.columns);
+        const int sum = std::accumulate(&sums[columns.first], &sums[columns.first] + (columns.end - columns.first), 0);
+        const int threshold = sum / ((columns.end - columns.first) * (rows.end - rows.first));
         uint8_t* block = &thresholds[grid.left(column)];
         for (int x = 0; x < grid.blockWidth; x++) block[x] = std::max(block[x], uint8_t(threshold));
     }

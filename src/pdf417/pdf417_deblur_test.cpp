@@ -84,6 +84,8 @@ TEST(PDF417Deblur, ReadsBlurredMicroSymbolsOfEveryWidth) {
         const std::string text = "Blurred " + std::to_string(random());
         Symbol symbol("84", text, columns, {.modulePixels = 4, .blurModules = 0.5}, random);
         EXPECT_EQ(Read<MicroPDF417_Deblur>(symbol, {}), text) << columns << " columns";
+        symbol.area->pdf417.startFound = symbol.area->pdf417.stopFound = false;
+        EXPECT_EQ(Read<MicroPDF417_Deblur>(symbol, {}), text) << columns << " columns, by the zone alone";
     }
 }
 

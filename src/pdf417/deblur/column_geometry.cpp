@@ -218,7 +218,10 @@ std::vector<int> ScanMicroColumnBoundaries(SymbolMeasures& symbol, const SymbolP
     const bool beginsWithCodeword = symbol.isComponentA && symbol.intervals == 5;
     if (symbol.intervals > 4) symbol.centreInterval = beginsWithCodeword ? 1 : symbol.intervals == 6 ? 2 : 3;
 
-    SetScanEnds(scan, symbol, picture, 0);
+    SymbolPicture sides = picture;
+    if (picture.HasNoPattern())
+        sides.patterns.startFound = sides.patterns.stopFound = true;  // the zone is all there is
+    SetScanEnds(scan, symbol, sides, 0);
     const int intervals = symbol.intervals;
     scan.intervalWidth = [&symbol, &scan, intervals, beginsWithCodeword](int number) {
         const int interval = scan.isForward ? number : intervals - 1 - number;

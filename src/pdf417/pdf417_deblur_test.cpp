@@ -117,6 +117,14 @@ TEST(PDF417Deblur, ReadsSymbolsOfWhichOnePatternWasSeen) {
         symbol.area->SetVertices(zone);
         EXPECT_EQ(Read<PDF417_Deblur>(symbol, {}), "ONE PATTERN") << isStartSeen;
         EXPECT_NEAR(symbol.area->GetVertices()[2].y, bottom, 5) << isStartSeen;
+
+        constexpr int kLevel = 2;
+        const PDF417_Deblur::DecodeInfos infos = CountedBefore(symbol, 4, 40);
+        for (const auto& info : infos) {
+            info->sides = isStartSeen ? 2 : 1;
+            info->ecLevel = kLevel;
+        }
+        EXPECT_EQ(Read<PDF417_Deblur>(symbol, infos), "ONE PATTERN") << isStartSeen << ", counted before";
     }
 }
 

@@ -120,7 +120,9 @@ TEST(LinearDeblurUnit, EnginesServeOneUnitAtATime) {
 
 TEST(LinearDeblurUnit, UnsuitableZonesGiveNothing) {
     const testing::SymbolPicture picture = Draw(BF_EAN_13, 4, 0.7, 0);
-    Zone unmeasured(picture), outside(picture), flat(picture);
+    Zone read(picture), unmeasured(picture), outside(picture), flat(picture);
+    read.located.area.linearRelay.skipDecoding = true;
+    EXPECT_FALSE(read.Read(BF_EAN_13));
     unmeasured.located.area.moduleSize = -1;
     EXPECT_FALSE(unmeasured.Read(BF_EAN_13));
     OVQuadPoints vertices = outside.located.area.GetVertices();

@@ -84,6 +84,8 @@ TEST(PDF417Deblur, ReadsBlurredMicroSymbolsOfEveryWidth) {
         const std::string text = "Blurred " + std::to_string(random());
         Symbol symbol("84", text, columns, {.modulePixels = 4, .blurModules = 0.5}, random);
         EXPECT_EQ(Read<MicroPDF417_Deblur>(symbol, {}), text) << columns << " columns";
+        symbol.area->pdf417.startFound = symbol.area->pdf417.stopFound = false;
+        EXPECT_EQ(Read<MicroPDF417_Deblur>(symbol, {}), text) << columns << " columns, by the zone alone";
     }
 }
 
@@ -98,6 +100,39 @@ TEST(PDF417Deblur, ReadsASymbolWithoutItsStopPattern) {
     symbol.area->pdf417.stopFound = false;
     symbol.area->SetVertices({corners[0], {cut, corners[1].y}, {cut, corners[2].y}, corners[3]});
     EXPECT_EQ(Read<PDF417_Deblur>(symbol, {}), "ONE SIDE");
+}
+
+// Blur hides a pattern more easily than the columns beside it: those must be counted from the right side.
+TEST(PDF417Deblur, ReadsSymbolsOfWhichOnePatternWasSeen) {
+    for (const bool isStartSeen : {true, false}) {
+        std::mt19937 random(orvane::testing::TestSeed(6));
+        Symbol symbol("55", "ONE PATTERN", 4, {.modulePixels = 5, .blurModules = 0.4}, random);
+        symbol.area->pdf417.startFound = isStartSeen;
+        symbol.area->pdf417.stopFound = !isStartSeen;
+        orvane::OVQuadPoints zone = symbol.area->GetVertices();
+        const int bottom = zone[2].y, paper = 25;
+        zone[2].y += paper;
+        zone[3].y += paper;
+        symbol.area->SetVertices(zone);
+        EXPECT_EQ(Read<PDF417_Deblur>(symbol, {}), "ONE PATTERN") << isStartSeen;
+        EXPECT_NEAR(symbol.area->GetVertices()[2].y, bottom, 5) << isStartSeen;
+    }
+}
+
+TEST(PDF417Deblur, ReadsHeavyInk) {
+    constexpr int kSpread = 4, kLevel = 2;  // pixels of a module of five
+    std::mt19937 random(orvane::testing::TestSeed(6));
+    Symbol symbol("55", "HEAVY INK", 4, {.modulePixels = 5, .blurModules = 0.3}, random);
+    const OVMatrix printed(*symbol.image);
+    for (int y = 0; y < printed.GetRows(); ++y) {
+        const uint8_t* row = printed.ptr(y);
+        for (int x = kSpread; x < printed.GetCols(); ++x) {
+            symbol.image->ptr(y)[x] = *std::min_element(row + x - kSpread, row + x + 1);
+        }
+    }
+    const PDF417_Deblur::DecodeInfos infos = CountedBefore(symbol, 4, 40);
+    for (const auto& info : infos) info->ecLevel = kLevel;
+    EXPECT_EQ(Read<PDF417_Deblur>(symbol, infos), "HEAVY INK");
 }
 
 TEST(PDF417Deblur, FindsNothingInOtherPictures) {

@@ -257,8 +257,9 @@ void LVX1DContourLocator::JudgeStackedCode(const Row& row, const BarBlockGroup& 
         record.minCodewordWidth *= kModulesOfCodeword;
         record.maxCodewordWidth *= kModulesOfCodeword;
     }
-    // Without both patterns it may as well be a linear code whose bars are frayed.
-    if (!record.startFound || !record.stopFound) area->formats.AddFormats(BFG_LINEAR | BFG_DATABAR);
+    // Without both patterns it may as well be a linear code whose bars are frayed, or a MicroPDF417 code of few rows,
+    // whose bars are hardly ragged.
+    if (!record.startFound || !record.stopFound) area->formats.AddFormats(BFG_LINEAR | BFG_DATABAR | BFG_MICRO_PDF417);
     record.locatorScore = start.ragged + stop.ragged > 0 ? 100 : 0;
     record.locatedByScan = group.edgeOppositeCount != group.edgeAlongCount;
     if (isReversed) {

@@ -155,17 +155,18 @@ private:
     bool ChooseColumns(float correction) {
         constexpr int kMostIntervals = 62, kMostRows = 90, kLeastRows = 3;
         const bool hasStart = mPicture.patterns.startFound;
-        if (mSymbol.ecLevel >= 0) {
+        if (mFirstInterval < 0) {
             const bool hasLeftIndicator = hasStart || (mSymbol.indicatorSides & 2) != 0 ||
                                           static_cast<int>(mBoundaries.size()) - 3 == mSymbol.dataColumns;
             mFirstInterval = hasLeftIndicator ? 1 : 0;
-        } else {
+        }
+        if (mSymbol.ecLevel < 0) {
             const int lines = mRequest.grid.GetLineCount() - 1;
             const IndicatorReading reading =
                 ReadRowIndicators(mSymbol, mPicture, mBoundaries, mRequest.grid, lines, correction, mNarrowWidths);
             if (reading.ecLevel < 0 || reading.dataColumns < 1 || reading.rows < kLeastRows) return false;
             const int others = mSymbol.intervals - reading.dataColumns;
-            mFirstInterval = others >= 3 ? 2 : others == 2 || hasStart ? 1 : 0;
+            mFirstInterval = hasStart ? 1 : std::clamp(others - 1, 0, 2);  // the scan began behind a start pattern
             mSymbol.dataColumns = reading.dataColumns;
             mSymbol.rows = reading.rows;
             mSymbol.ecLevel = reading.ecLevel;
@@ -225,7 +226,7 @@ private:
         }
     }
 
-    int mFirstInterval = 0;
+    int mFirstInterval = -1;                        // that holds data
     std::vector<std::vector<EdgeRecord>> mRecords;  // complete readings by data column
 };
 

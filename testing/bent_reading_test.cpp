@@ -32,20 +32,20 @@ TEST(BentReading, CodesAreReadWhereTheSettingsAskForIt) {
     const struct {
         const char* mode;
         Bend bend;
-        double degrees;
+        double blurModules;
     } cases[] = {{"DRM_DEWRINKLE", highWaves, 0},
-                 {"DRM_DEWRINKLE", waves, 270},
+                 {"DRM_DEWRINKLE", waves, 0.2},
                  {"DRM_AUTO", highWaves, 0},
                  {"DRM_BROAD_WARP", arcs, 0}};
-    for (const auto& [mode, bend, degrees] : cases) {
+    for (const auto& [mode, bend, blurModules] : cases) {
         PageReader resisting(MakeSettingsForBentCodes(mode));
         for (const auto& [symbology, version] : std::initializer_list<std::pair<const char*, const char*>>{
                  {"71", "--vers=9"}, {"71", "--vers=10"}, {"58", "--vers=3"}, {"58", "--vers=7"}}) {
-            const std::string name = std::string(mode) + " " + symbology + version + " " + std::to_string(int(degrees));
+            const std::string name = std::string(mode) + " " + symbology + version;
             std::mt19937 random(3);
             Look look;
             look.modulePixels = 8;
-            look.degrees = degrees;
+            look.blurModules = blurModules;
             const SymbolPicture flat = MakePicture(DrawSymbol({symbology, text, {version}}), look, random);
             const SymbolPicture bent = BendPicture(flat, bend);
             EXPECT_TRUE(usual.Read(bent.image).empty()) << name;

@@ -38,26 +38,35 @@ bool IsCutCorner(const OV_ContourLine& before, const OV_ContourLine& piece, cons
            piece.GetRealLength() < std::min(before.GetRealLength(), behind.GetRealLength());
 }
 
-// Joins the edges on both sides of each cut: halfway to where they would meet, since short edges lean a little. The
-// lines are those of one contour, in its order.
+// Joins the edges on both sides of a cut: halfway to where they would meet, since short edges lean a little.
+bool JoinAcrossCut(OV_ContourLine& before, const OV_ContourLine& piece, OV_ContourLine& behind) {
+    const OVPoint_<int> cut = piece.GetMidPoint();
+    OVPoint_<int> corner;
+    if (!IsCutCorner(before, piece, behind) || !CalcLinesIntersection(before, behind, corner) ||
+        corner.DistanceTo(cut) > piece.GetRealLength()) {
+        return false;
+    }
+    const OVPoint_<int> joint((corner.x + cut.x) / 2, (corner.y + cut.y) / 2);
+    before.SetVertices(before.GetStartPoint(), joint);
+    behind.SetVertices(joint, behind.GetEndPoint());
+    return true;
+}
+
+// The lines of one contour, in its order.
 void SharpenCorners(std::vector<OV_ContourLine>& lines) {
     constexpr size_t kSidesOfModule = 4;
-    for (size_t i = 0; i < lines.size() && lines.size() > kSidesOfModule;) {
-        OV_ContourLine &before = lines[i == 0 ? lines.size() - 1 : i - 1],
-                       &behind = lines[i + 1 == lines.size() ? 0 : i + 1];
-        const OVPoint_<int> cut = lines[i].GetMidPoint();
-        OVPoint_<int> corner;
-        if (!IsCutCorner(before, lines[i], behind) || !CalcLinesIntersection(before, behind, corner) ||
-            corner.DistanceTo(cut) > lines[i].GetRealLength()) {
-            ++i;
-            continue;
+    std::vector<OV_ContourLine> kept;
+    for (size_t next = 1; next <= lines.size(); ++next) {
+        kept.push_back(std::move(lines[next - 1]));
+        // Wide corners are cut several times: then the piece before is looked at again.
+        while (!kept.empty() && kept.size() + lines.size() - next > kSidesOfModule) {
+            OV_ContourLine& before = kept.size() > 1 ? kept[kept.size() - 2] : lines.back();
+            OV_ContourLine& behind = next < lines.size() ? lines[next] : kept.front();
+            if (!JoinAcrossCut(before, kept.back(), behind)) break;
+            kept.pop_back();
         }
-        const OVPoint_<int> joint((corner.x + cut.x) / 2, (corner.y + cut.y) / 2);
-        before.SetVertices(before.GetStartPoint(), joint);
-        behind.SetVertices(joint, behind.GetEndPoint());
-        lines.erase(lines.begin() + ptrdiff_t(i));
-        if (i > 0) --i;  // a wide corner is cut several times
     }
+    lines = std::move(kept);
 }
 
 // The lines come contour by contour.

@@ -168,6 +168,9 @@ bool LVX1DContourLocator::MakeZone(const Row& row, BarBlockGroup& group, std::ve
         JudgeStackedCode(bounded, group, area);
     } else {
         area->formats.AddFormats(BFG_LINEAR | BFG_PDF417 | BFG_DATABAR);
+        // Four plain bars may be the stop pattern of MicroPDF417.
+        constexpr int kBarsOfMicroPattern = 4;
+        if (row.Count() <= kBarsOfMicroPattern) area->formats.AddFormats(BFG_MICRO_PDF417);
     }
     RemoveUnwantedFormats(row, members, *area);
     area->angle = area->GetOrientationAngle(360);

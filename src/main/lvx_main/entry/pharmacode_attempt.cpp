@@ -11,15 +11,6 @@
 namespace orvane::lvx {
 namespace {
 
-// Nothing in such a code tells where it begins, and zones of bars may begin at either end.
-void TurnUpright(LVX_CodeArea& zone) {
-    OVQuadPoints corners = zone.GetVertices();
-    if (corners[0].x <= corners[1].x) return;
-    std::rotate(corners.begin(), corners.begin() + 2, corners.end());
-    zone.SetVertices(corners);
-    zone.SetAngle(zone.GetOrientationAngle(360));
-}
-
 // The zone with the track above it, or the one below.
 OV_Quad ExtendOverTrack(const LVX_CodeArea& zone, bool isAbove) {
     constexpr double kHeights = 1.1, kWidths = 0.1;
@@ -40,7 +31,6 @@ void TryTwoTrackPharmacode(BarcodeDecodeSectionProcesser& processor, OVRef<Decod
     if (!zone.locatedImage) return;
     const OVMatrix& image = *zone.locatedImage;
     const OVRef<LVX_CodeArea> located = zone.CopyCodeArea();
-    TurnUpright(*located);
     for (bool isAbove : {true, false}) {
         const OV_Quad quad = ExtendOverTrack(*located, isAbove);
         const double height = isAbove ? 0.25 : 0.75;

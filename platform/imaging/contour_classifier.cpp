@@ -212,16 +212,12 @@ JudgedCorner JudgeCorner(const OVMatrix& binary, const SolidCorner& arms) {
 
 void LVXContourClassifier::RejudgeDataMatrix(int contour, CodeConnBlock& block) {
     constexpr int kLeastScore = 60;
-    if (!mImage || contour < 0 || contour >= static_cast<int>(mImage->GetContourSet().size())) return;
-    const ContourScene scene(*mImage->GetBinaryImage(), mImage->GetTracedContours());
-    const std::vector<int32_t> hull = FindHull(scene.points[contour]);
-    const ContourMeasure measure = MeasureContour(scene, contour, hull);
+    const SolidBlob* blob = mImage ? mImage->FindSolidBlob(contour) : nullptr;
+    if (!blob) return;
     SolidCorner arms;
     JudgedCorner best;
-    const float minRatio = mImage->GetMinDataMatrixRatio();
-    const std::vector<StraightSide> sides = FindStraightSides(scene.points[contour], hull, LeastShareOfSide(minRatio));
-    for (const SolidCorner& corner : FindSolidCorners(sides, measure.length, minRatio)) {
-        const JudgedCorner judged = JudgeCorner(scene.binary, corner);
+    for (const SolidCorner& corner : blob->corners) {
+        const JudgedCorner judged = JudgeCorner(*mImage->GetBinaryImage(), corner);
         if (judged.score <= best.score) continue;
         best = judged;
         arms = corner;
@@ -235,8 +231,8 @@ void LVXContourClassifier::RejudgeDataMatrix(int contour, CodeConnBlock& block) 
     block.vertices = {second, best.opposite, first, corner};
     block.contourIndex = contour;
     block.centre = OV_Quad(block.vertices).GetCentralPoint();
-    block.longSide = static_cast<int32_t>(std::lround(measure.length));
-    block.shortSide = static_cast<int32_t>(std::lround(measure.width));
+    block.longSide = static_cast<int32_t>(std::lround(blob->length));
+    block.shortSide = static_cast<int32_t>(std::lround(blob->width));
     block.score = best.score;
     block.moduleSize = static_cast<float>(best.module);
     mImage->AcceptAsDataMatrix(contour);

@@ -1,4 +1,8 @@
 #include <gtest/gtest.h>
+#include <json/json.h>
+
+#include <opencv2/imgproc.hpp>
+#include <sstream>
 
 #include "testing/page_reader.h"
 #include "testing/symbol_picture.h"
@@ -34,6 +38,31 @@ TEST(LocalizationMode, FindsItsCodesAlone) {
             }
             EXPECT_GE(read, 4 - c.mostMissed) << c.mode << ", symbology " << request.symbology;
         }
+    }
+}
+
+// Bars that a frame joins are spaces in a body of ink, as in many a picture: they count only where they are expected.
+TEST(LocalizationMode, LinesFindFramedBarsWhenToldSo) {
+    constexpr int kFrame = 12;
+    const SymbolPicture picture = [] {
+        std::mt19937 random(TestSeed(3));
+        return MakePicture(DrawSymbol({"20", "FRAMED", {}}), {.modulePixels = 4, .marginModules = 20}, random);
+    }();
+    cv::Mat framed = picture.image.clone();
+    const cv::Rect bars(picture.corners[0], picture.corners[2]);
+    for (const int y : {bars.y - kFrame, bars.y + bars.height}) {
+        cv::rectangle(framed, cv::Rect(bars.x - 60, y, bars.width + 120, kFrame), cv::Scalar(20), cv::FILLED);
+    }
+    for (const int hasQuietZone : {0, 1}) {
+        Json::Value settings;
+        std::istringstream(MakeSettingsOfOneMode("LM_LINES")) >> settings;
+        Json::Value form;
+        form["Name"] = "Framed";
+        form["BarcodeFormatIds"].append("BF_ONED");
+        form["HasVerticalQuietZone"] = hasQuietZone;
+        settings["BarcodeFormatSpecificationOptions"].append(form);
+        settings["BarcodeReaderTaskSettingOptions"][0]["BarcodeFormatSpecificationNameArray"].append("Framed");
+        EXPECT_EQ(PageReader(settings.toStyledString()).Read(framed).size(), hasQuietZone ? 0u : 1u);
     }
 }
 

@@ -129,6 +129,7 @@ std::string ReadMaxiCode(PageReader& reader, SymbolRequest request, Look look, s
     request.options.push_back("--scale=1");
     look.modulePixels /= 10;
     look.marginModules *= 10;
+    look.blurModules *= 10;
     const DrawnSymbol symbol = DrawSymbol(request);
     return symbol.modules.empty() ? symbol.error : ReadOnly(reader, MakePicture(symbol, look, random).image);
 }
@@ -170,6 +171,17 @@ TEST(MatrixReading, MaxiCodeOfEveryMode) {
     }
 }
 
+TEST(MatrixReading, MaxiCodeWithDataLikeItsOrientationMarks) {
+    std::mt19937 random(TestSeed(6));
+    PageReader reader(4);
+    const SymbolRequest request{"57", "[)>\\R01\\G96LOREM IPSUM DOLOR", {"--esc", "--primary=152382802840001"}};
+    for (double degrees : {72, 147, 300, 312}) {
+        EXPECT_NE(ReadMaxiCode(reader, request, {.modulePixels = 8, .degrees = degrees}, random).find("LOREM"),
+                  std::string::npos)
+            << degrees;
+    }
+}
+
 // The encoder leaves a pixel between its dots.
 std::string ReadDotCode(PageReader& reader, const std::string& text, Look look, std::mt19937& random) {
     constexpr double kDrawnPixels = 20;
@@ -182,10 +194,12 @@ std::string ReadDotCode(PageReader& reader, const std::string& text, Look look, 
 TEST(MatrixReading, DotCodeAsCamerasShowIt) {
     std::mt19937 random(TestSeed(6));
     PageReader reader(4);
-    for (const Look& look : {Look{.modulePixels = 4}, Look{.modulePixels = 5, .degrees = 90},
-                             Look{.modulePixels = 6, .degrees = 33, .perspective = 0.04},
-                             Look{.modulePixels = 12, .degrees = 200, .noiseSigma = 10}}) {
-        EXPECT_EQ(ReadDotCode(reader, "LOT 12345", look, random), "LOT 12345") << look.modulePixels;
+    for (const Look& look :
+         {Look{.modulePixels = 4}, Look{.modulePixels = 5, .degrees = 90}, Look{.modulePixels = 6, .degrees = 6},
+          Look{.modulePixels = 6, .degrees = 33, .perspective = 0.04},
+          Look{.modulePixels = 12, .degrees = 200, .noiseSigma = 10}}) {
+        EXPECT_EQ(ReadDotCode(reader, "LOT 12345", look, random), "LOT 12345")
+            << look.modulePixels << " at " << look.degrees;
     }
 }
 
@@ -207,6 +221,7 @@ TEST(MatrixReading, MaxiCodeAsCamerasShowIt) {
     PageReader reader(4);
     for (const Look& look : {Look{.modulePixels = 4}, Look{.modulePixels = 6, .degrees = 90},
                              Look{.modulePixels = 8, .degrees = 33, .perspective = 0.05},
+                             Look{.modulePixels = 9, .degrees = 30, .blurModules = 0.3},
                              Look{.modulePixels = 12, .degrees = 200, .noiseSigma = 5}}) {
         EXPECT_EQ(ReadMaxiCode(reader, {"57", "PARCEL", {"--mode=4"}}, look, random), "PARCEL") << look.modulePixels;
     }

@@ -88,8 +88,8 @@ TEST(ScanModes, NameTheFormOfACode) {
              {"LM_ONED_FAST_SCAN", {"87", "1234567890", {}}, 40, "TELEPEN_NUMERIC"},
          }) {
         const Look look{.modulePixels = 4, .degrees = 12};
-        const std::vector<ReadCode> codes =
-            PageReader(MakeSettingsForMode(c.mode)).Read(MakePicture(DrawSymbol(c.request, c.rows), look, random).image);
+        const std::vector<ReadCode> codes = PageReader(MakeSettingsForMode(c.mode))
+                                                .Read(MakePicture(DrawSymbol(c.request, c.rows), look, random).image);
         ASSERT_EQ(codes.size(), 1u) << c.format;
         EXPECT_EQ(codes[0].format, c.format);
     }

@@ -1,6 +1,7 @@
 #include "platform/base/infiniteline.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <numbers>
 
@@ -19,6 +20,19 @@ bool ClipAxis(double through, double direction, double last, double& from, doubl
     from = std::max(from, enter);
     to = std::min(to, leave);
     return from <= to;
+}
+
+// Of a slope up to 1, in whole degrees. Searches for lines ask for so many angles that an arc tangent for each is felt.
+int RoundArcTangent(double slope) {
+    static const std::array<double, 45> kLimits = [] {  // between one degree and the next
+        std::array<double, 45> limits;
+        for (int i = 0; i < 45; ++i) limits[i] = std::tan((i + 0.5) * std::numbers::pi / 180);
+        return limits;
+    }();
+    int degrees = static_cast<int>(slope * (60.6 - 15.6 * slope));  // a degree too small at most
+    while (degrees > 0 && slope < kLimits[degrees - 1]) --degrees;
+    while (degrees < 45 && slope > kLimits[degrees]) ++degrees;
+    return degrees;
 }
 
 }  // namespace
@@ -43,7 +57,12 @@ bool ClipToImage(const OVPoint_<double>& through, const OVPoint_<double>& direct
 }
 
 int CalcDegreesOfVector(double dx, double dy, int domain) {
-    const int direction = static_cast<int>(std::lround(std::atan2(dy, dx) * 180 / std::numbers::pi) + 360) % 360;
+    const double a = std::abs(dx), b = std::abs(dy);
+    if (!(a + b > 0) || !std::isfinite(a + b)) return 0;
+    const int fromNearerAxis = RoundArcTangent(std::min(a, b) / std::max(a, b));
+    const int fromX = a >= b ? fromNearerAxis : 90 - fromNearerAxis;
+    const int upperHalf = dx >= 0 ? fromX : 180 - fromX;
+    const int direction = dy >= 0 ? upperHalf : (360 - upperHalf) % 360;
     if (domain == 360) return direction;
     const int orientation = direction % 180;
     return domain == 90 ? std::min(orientation, 180 - orientation) : orientation;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstddef>
 #include <opencv2/imgproc.hpp>
 
 #include "platform/imaging/ov_matrix_cv.h"
@@ -16,8 +17,21 @@ constexpr Point kNeighbours[8] = {{-1, 0}, {-1, 1}, {0, 1}, {1, 1}, {1, 0}, {1, 
 
 bool IsInk(const OVMatrix& binary, const Point& p) { return binary.isValidPoint(p) && binary.ptr(p.y)[p.x] != 0; }
 
+bool HasAllNeighbours(const OVMatrix& binary, const Point& p) {
+    return p.x > 0 && p.y > 0 && p.x < binary.GetCols() - 1 && p.y < binary.GetRows() - 1;
+}
+
 // Direction of the first ink around `at`, from `first` on; -1 for a single pixel.
 int NextDirection(const OVMatrix& binary, const Point& at, int first) {
+    if (HasAllNeighbours(binary, at)) {
+        const uint8_t* const pixel = binary.ptr(at.y) + at.x;
+        const auto step = static_cast<std::ptrdiff_t>(binary.GetStep());
+        for (int i = 0; i < 8; ++i) {
+            const int direction = (first + i) & 7;
+            if (pixel[kNeighbours[direction].y * step + kNeighbours[direction].x] != 0) return direction;
+        }
+        return -1;
+    }
     for (int i = 0; i < 8; ++i) {
         const int direction = (first + i) & 7;
         if (IsInk(binary, {at.x + kNeighbours[direction].x, at.y + kNeighbours[direction].y})) return direction;
@@ -70,7 +84,9 @@ bool OVContour::FindAndGetOneContourRect(const OVMatrix* binary, OVPoint_<int> s
     if (points) points->clear();
     if (!binary || binary->type() != OVMatrix::k8U || !IsInk(*binary, seed)) return false;
 
+    constexpr int kUsualLength = 128;
     std::vector<Point> border;
+    border.reserve(kUsualLength);
     for (Point start = seed;;) {
         while (IsInk(*binary, {start.x - 1, start.y})) --start.x;
         if (!FollowBorder(*binary, start, maxLength, border)) return false;

@@ -167,9 +167,17 @@ void FillHollows(const CellGrid& cells, const cv::Mat& hollow, cv::Mat& ink) {
 class PaperInShade {
 public:
     PaperInShade(const CellGrid& cells, int compensation)
-        : mCells(cells),
+        : mSide(cells.side()),
           mCompensation(std::min(compensation, 255)),
-          mLevels(cells.rows(), cells.columns(), CV_16S, cv::Scalar(kUnknown)) {}
+          mMeans(cells.rows(), cells.columns(), CV_16S),
+          mLevels(mMeans.size(), CV_16S, cv::Scalar(kUnknown)) {
+        for (int row = 0; row < cells.rows(); ++row) {
+            int16_t* means = mMeans.ptr<int16_t>(row);
+            for (int column = 0; column < cells.columns(); ++column) {
+                means[column] = static_cast<int16_t>(cells.At(column, row).GetMean());
+            }
+        }
+    }
 
     void Clear(const cv::Mat& flat, const cv::Mat& hollow, const cv::Mat& grey, cv::Mat& ink) {
         StartFromFlatPaper(flat, hollow);
@@ -178,7 +186,7 @@ public:
             mOpen.pop_back();
             for (const cv::Point& way : {cv::Point(-1, 0), {1, 0}, {0, -1}, {0, 1}}) Spread(cell, cell + way);
         }
-        for (const cv::Point& cell : mFound) ClearAround(cell, grey, ink);
+        if (!mFound.empty()) ClearAroundFound(grey, ink);
     }
 
 private:
@@ -187,48 +195,55 @@ private:
     // What is hardly lighter than the darkest place is solid ink.
     void StartFromFlatPaper(const cv::Mat& flat, const cv::Mat& hollow) {
         constexpr int kLeastContrast = 3;  // compensations
-        int darkest = 255;
-        for (int row = 0; row < mCells.rows(); ++row) {
-            for (int column = 0; column < mCells.columns(); ++column) {
-                darkest = std::min(darkest, mCells.At(column, row).GetMean());
-            }
-        }
-        for (int row = 0; row < mCells.rows(); ++row) {
-            for (int column = 0; column < mCells.columns(); ++column) {
-                if (!flat.at<uint8_t>(row, column)) continue;
-                const int level = mCells.At(column, row).GetMean();
-                mLevels.at<int16_t>(row, column) = static_cast<int16_t>(level);
-                const bool isSolid =
-                    hollow.at<uint8_t>(row, column) || level < darkest + kLeastContrast * mCompensation;
+        double darkest;
+        cv::minMaxLoc(mMeans, &darkest, nullptr);
+        for (int row = 0; row < mMeans.rows; ++row) {
+            const int16_t* means = mMeans.ptr<int16_t>(row);
+            int16_t* levels = mLevels.ptr<int16_t>(row);
+            const uint8_t *isFlat = flat.ptr(row), *isHollow = hollow.ptr(row);
+            for (int column = 0; column < mMeans.cols; ++column) {
+                if (!isFlat[column]) continue;
+                levels[column] = means[column];
+                const bool isSolid = isHollow[column] || means[column] < darkest + kLeastContrast * mCompensation;
                 if (!isSolid) mOpen.emplace_back(column, row);
             }
         }
     }
 
     void Spread(const cv::Point& from, const cv::Point& to) {
-        if (!cv::Rect(0, 0, mCells.columns(), mCells.rows()).contains(to)) return;
+        if (to.x < 0 || to.y < 0 || to.x >= mMeans.cols || to.y >= mMeans.rows) return;
         int16_t& level = mLevels.at<int16_t>(to);
+        if (level != kUnknown) return;
         const int16_t paper = mLevels.at<int16_t>(from);
-        if (level != kUnknown || std::abs(mCells.At(to.x, to.y).GetMean() - paper) > mCompensation) return;
+        if (std::abs(mMeans.at<int16_t>(to) - paper) > mCompensation) return;
         level = paper;
         mOpen.push_back(to);
         mFound.push_back(to);
     }
 
     // The edge of light, or of the code, runs through the cells beside it.
-    void ClearAround(const cv::Point& cell, const cv::Mat& grey, cv::Mat& ink) const {
-        const int side = mCells.side(), darkestPaper = mLevels.at<int16_t>(cell) - mCompensation;
-        const cv::Rect area =
-            cv::Rect((cell.x - 1) * side, (cell.y - 1) * side, 3 * side, 3 * side) & cv::Rect({}, ink.size());
-        for (int y = area.y; y < area.br().y; ++y) {
-            const uint8_t* levels = grey.ptr(y);
+    void ClearAroundFound(const cv::Mat& grey, cv::Mat& ink) const {
+        constexpr uint8_t kNoPaper = 255;  // ink is darker than that
+        cv::Mat darkestPaper(mMeans.size(), CV_8U, cv::Scalar(kNoPaper));
+        for (const cv::Point& cell : mFound) {
+            darkestPaper.at<uint8_t>(cell) =
+                static_cast<uint8_t>(std::max(mLevels.at<int16_t>(cell) - mCompensation, 0));
+        }
+        cv::erode(darkestPaper, darkestPaper, cv::Mat());  // the least of a cell and its neighbours
+        std::vector<uint8_t> limits(ink.cols);
+        for (int y = 0; y < ink.rows; ++y) {
+            const uint8_t *cells = darkestPaper.ptr(y / mSide), *levels = grey.ptr(y);
+            if (y % mSide == 0) {
+                for (int x = 0; x < ink.cols; ++x) limits[x] = cells[x / mSide];
+            }
             uint8_t* pixels = ink.ptr(y);
-            for (int x = area.x; x < area.br().x; ++x) pixels[x] &= levels[x] >= darkestPaper ? 0 : 255;
+            for (int x = 0; x < ink.cols; ++x) pixels[x] &= levels[x] >= limits[x] ? 0 : 255;
         }
     }
 
-    const CellGrid& mCells;
+    const int mSide;  // of a cell
     const int mCompensation;
+    cv::Mat mMeans;
     cv::Mat mLevels;                       // of paper, by cell
     std::vector<cv::Point> mOpen, mFound;  // found are those that aren't flat
 };

@@ -24,9 +24,10 @@ BoundaryLineScorer::BoundaryLineScorer(const OVMatrix& image, const BoundaryAxes
     mSums.resize(size_t(mSampleCount + 1) * size_t(std::max(acrossTo - acrossFrom + 1, 0)));
     Sums* row = mSums.data();
     for (int across = acrossFrom; across <= acrossTo; ++across, row += mSampleCount + 1) {
+        Sums sums;  // not read back from the list, which a processor is slow at right after it was written
         for (int i = 0; i < mSampleCount; ++i) {
-            row[i + 1] = row[i];
-            AddSample(row[i + 1], image, axes, alongFrom + i * mStep, across, width);
+            AddSample(sums, image, axes, alongFrom + i * mStep, across, width);
+            row[i + 1] = sums;
         }
     }
 }

@@ -95,7 +95,11 @@ bool OneD_Debluring::IsTwoReallyWide(int index, const float wideLevels[2]) const
     for (const OneDDeblurElement* neighbour : {&before, &behind}) {
         if (neighbour->chosenModuleCount < 1 || neighbour->altModuleCount != 0) return false;
     }
-    const double room = behind.startPos - before.endPos;
+    // As counted: the fitted extents meet without a gap.
+    const auto reachOf = [](const OneDDeblurElement& neighbour) {
+        return neighbour.chosenModuleCount * neighbour.moduleWidthAt / 2;
+    };
+    const double room = behind.centrePos - reachOf(behind) - (before.centrePos + reachOf(before));
     if (room <= element.FittedLength() || (room - element.FittedLength()) / element.moduleWidthAt <= 0.5) return false;
     return EvaluateModuleCandidates(static_cast<float>(room), static_cast<float>(element.moduleWidthAt), false,
                                     MaxModules(index)) != 2;
@@ -152,7 +156,7 @@ void OneD_Debluring::ShiftPositionsByContrast() {
         element.positionChanged = false;
         const double module = element.moduleWidthAt;
         const bool isBar = i % 2 == 0;
-        const double left = meanOf(static_cast<int>(element.startPos) - module, element.startPos);
+        const double left = meanOf(element.startPos - module, element.startPos);
         const double right = meanOf(static_cast<int>(element.endPos), element.endPos + module);
         const double reserve = isBar ? std::abs(std::min(left, right) - m_brightestPeak)
                                      : std::abs(std::max(left, right) - m_darkestValley);

@@ -56,6 +56,19 @@ std::vector<int> DrawnModules(const cv::Mat& symbol, bool isTwoWidth) {
     return runs;
 }
 
+cv::Mat WithWideElements(const cv::Mat& symbol, int wideModules) {
+    std::vector<cv::Mat> runs;
+    for (int x = 0, length = 1; x < symbol.cols; x += length) {
+        for (length = 1; x + length < symbol.cols && symbol.at<uint8_t>(0, x + length) == symbol.at<uint8_t>(0, x);) {
+            ++length;
+        }
+        runs.push_back(cv::repeat(symbol.col(x), 1, length > 1 ? wideModules : 1));
+    }
+    cv::Mat widened;
+    cv::hconcat(runs, widened);
+    return widened;
+}
+
 TEST(DeblurOnedByFormat, CountsTheModulesOfBlurredCodes) {
     struct Case {
         SymbolRequest request;
@@ -63,6 +76,7 @@ TEST(DeblurOnedByFormat, CountsTheModulesOfBlurredCodes) {
         double modulePixels, blurModules;
         int method;
         bool isReversed = false;
+        int wideModules = 0;  // 0: as the encoder draws them
     };
     const std::vector<FormatDecodeStat> forward{{{50, 0}, BF_CODE_128}, {{50, 0}, BF_CODE_93}};
     const std::vector<FormatDecodeStat> reversed{{{0, 50}, BF_CODE_128}, {{0, 50}, BF_CODE_93}};
@@ -78,8 +92,11 @@ TEST(DeblurOnedByFormat, CountsTheModulesOfBlurredCodes) {
              {{"3", "01234567", {}}, BF_ITF, 3, 0.75, 4},
              {{"13", "590123412345", {"--guarddescent=0"}}, BF_EAN_13 | BF_UPC_A, 4, 0.6, 3},
              {{"18", "A40156B", {}}, 0, 4, 0.6, 1},
+             {{"18", "A40156B", {}}, 0, 4, 0.75, 1, false, 3},
+             {{"37", "159083", {"--guarddescent=0"}}, BF_UPC_E, 4, 0.75, 4},
          }) {
         auto symbol = testing::DrawSymbol(c.request, 20);
+        if (c.wideModules > 0) symbol.modules = WithWideElements(symbol.modules, c.wideModules);
         if (c.isReversed) cv::flip(symbol.modules, symbol.modules, 1);
         const auto picture =
             testing::MakePicture(symbol, {.modulePixels = c.modulePixels, .blurModules = c.blurModules}, random);

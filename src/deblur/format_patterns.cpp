@@ -79,10 +79,12 @@ void OneD_Debluring::ApplyStartStopPatterns() {
     }
 }
 
-// Between the places where the profile crosses the level that every element of the colour reaches.
+// Between the places where the profile crosses the level that every element of the colour reaches, but none of the
+// other one: blur may leave narrow bars below narrow spaces.
 float OneD_Debluring::MeasureWidthAtLevel(int index) const {
     const bool isBar = index % 2 == 0;
-    const float level = isBar ? m_barLevelMin - 5 : m_spaceLevelMax + 5;
+    const auto [low, high] = std::minmax({m_barLevelMin - 5, m_spaceLevelMax + 5});
+    const float level = isBar ? high : low;
     const int extremum = m_elements[index].extremumIndex;
     if (level < 0 || extremum < 0 || extremum >= m_profileCount) return 0;
     const auto crossing = [&](int step) {

@@ -103,7 +103,7 @@ void ForceAlternation(const double* profile, std::vector<ProfileExtremum>& extre
             continue;
         }
         const double first = profile[extrema[i].index], second = profile[extrema[i + 1].index];
-        const bool dropsSecond = extrema[i].isPeak ? first > second : first < second;
+        const bool dropsSecond = extrema[i].isPeak ? first > second : first <= second;
         extrema.erase(extrema.begin() + static_cast<std::ptrdiff_t>(i + (dropsSecond ? 1 : 0)));
     }
 }

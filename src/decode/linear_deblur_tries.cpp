@@ -90,7 +90,6 @@ private:
     std::vector<Reading> readings;
     DeblurredWidths widths;
     ResultRef current, acrossBands;
-    bool needsRestoring = false;                             // a method has changed the elements of this estimate
     int confirmedRank = -1;                                  // only its hypotheses are tried on
     size_t plainCount = 0, secondCount = 0, splitCount = 0;  // elements seen
     OVMatrix binaryBand;                                     // made when first wanted
@@ -112,7 +111,6 @@ std::vector<int> DeblurTries::ChooseEstimates() const {
 // False: these elements were tried already, or can't be of the only format that is tried on them.
 bool DeblurTries::PrepareElements(int estimate, bool isFirst) {
     engine.m_estimateMode = estimate;
-    needsRestoring = false;
     methods.clear();
     const auto use = [&](std::initializer_list<int> wanted) {
         for (int method : wanted) methods.push_back({method});
@@ -182,6 +180,7 @@ void DeblurTries::RunMethod(int estimate, size_t index) {
         return;
     engine.m_formatMethod = entry.method;
     engine.m_targetFormat = 0;
+    bool needsRestoring = index > 0;
     for (uint64_t format : FormatsToTry(estimate, entry)) {
         if (current || IsStopped()) break;
         if (needsRestoring) engine.EstimateElements(true);
@@ -391,9 +390,12 @@ void DeblurTries::ReadAcrossBands() {
         addBand(CutRows(whole, top * rows, height));
     }
 
-    const int last = static_cast<int>(engine.m_elements.size()) - 2;
+    // The walk along the characters joins and parts elements as Code 128 wants them; other formats are tried after it.
+    const std::vector<OneDDeblurElement> elements = engine.m_elements;
+    const int last = static_cast<int>(elements.size()) - 2;
     for (int direction : {1, -1}) {
         acrossBands = DeblurOnedAcrossRows(bands, engine, engine.m_estimateMode, hints, direction);
+        engine.m_elements = elements;
         if (!acrossBands || last < 0) continue;
         acrossBands->setMirrored(direction < 0);
         SetCorners(*acrossBands, 0, last);

@@ -162,7 +162,8 @@ int LinearDeblurring::MeasureReach(const OVMatrix& drawn, int border) const {
 }
 
 bool LinearDeblurring::DrawUpright() {
-    constexpr int kModulesBeside = 2, kModulesSearched = 10;
+    // The end guard of UPC-E is six modules wide and may have melted away as a whole.
+    constexpr int kModulesBeside = 2, kModulesSearched = 14;
     const OVQuadPoints& v = area.GetVertices();
     const int width = static_cast<int>((v[0].DistanceTo(v[1]) + v[2].DistanceTo(v[3])) / 2 * scale);
     uprightHeight = static_cast<float>((v[1].DistanceTo(v[2]) + v[3].DistanceTo(v[0])) / 2 * scale);

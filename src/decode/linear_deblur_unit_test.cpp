@@ -68,6 +68,18 @@ TEST(LinearDeblurUnit, BlurredCodesAreReadWithTheirCorners) {
     }
 }
 
+// These are read by the last ways alone, after the bars were taken for those of Code 128.
+TEST(LinearDeblurUnit, BarsThatAreNoCode128StayAsTheyWere) {
+    for (const testing::SymbolRequest& request :
+         {testing::SymbolRequest{"25", "Cxtq 39 neu", {}}, testing::SymbolRequest{"3", "0525326793", {}}}) {
+        std::mt19937 random(5);
+        const auto picture = testing::MakePicture(testing::DrawSymbol(request), {.blurModules = 0.85}, random);
+        const auto result = Zone(picture).Read(BF_ONED);
+        ASSERT_TRUE(result) << request.data;
+        EXPECT_EQ(result->text, request.data);
+    }
+}
+
 // Blur hides the first and last narrow bars from the binary image that the zone is found in.
 TEST(LinearDeblurUnit, CodesReachOutOfTheirZones) {
     for (uint64_t format : {BF_CODE_93, BF_ITF, BF_EAN_13}) {

@@ -171,10 +171,7 @@ private:
             for (const OV_LineSegmentEnhanced& line : candidates) {
                 EdgeRecord candidate;
                 candidate.line = line;
-                if (mStandardizer.IsInsideFrame(line) && ScoreByProfile(candidate, marks) &&
-                    candidate.score > best.score) {
-                    best = candidate;
-                }
+                if (mStandardizer.IsInsideFrame(line) && ScoreByProfile(candidate, marks, best.score)) best = candidate;
             }
             TranslateEdgeCandidates(candidates, mInward, step);
             moved += step;
@@ -187,26 +184,36 @@ private:
         return true;
     }
 
-    void FillLevels(EdgeRecord& candidate, const std::vector<double>& profile, float meanOfLevels) const {
+    void FillLevels(EdgeRecord& candidate, const std::vector<double>& profile) const {
         const float share = std::clamp(mStandardizer.dotScale / mModuleSize * 0.5f, 1.0f / 6, 1.0f);
         const size_t count = std::max<size_t>(1, static_cast<size_t>(profile.size() * share));
         std::vector<double> sorted = profile;
         std::sort(sorted.begin(), sorted.end());
-        double low = 0, high = 0, squares = 0;
+        double low = 0, high = 0;
         for (size_t i = 0; i < count; ++i) {
             low += sorted[i];
             high += sorted[sorted.size() - 1 - i];
         }
-        for (double level : profile) squares += (level - meanOfLevels) * (level - meanOfLevels);
         candidate.lowMean = static_cast<float>(low / count);
         candidate.highMean = static_cast<float>(high / count);
-        candidate.profileMean = meanOfLevels;
-        candidate.profileStdDev = static_cast<float>(std::sqrt(squares / profile.size()));
     }
 
-    // False when the line shows no modules.
-    bool ScoreByProfile(EdgeRecord& candidate, const Points& marks) const {
+    static float CalcDeviation(const std::vector<double>& profile, float mean) {
+        double squares = 0;
+        for (double level : profile) squares += (level - mean) * (level - mean);
+        return static_cast<float>(std::sqrt(squares / profile.size()));
+    }
+
+    // Grey steps beside the line, as far as modules reach.
+    float MeasurePenalty(const OV_LineSegmentEnhanced& line) const {
         constexpr float kPixelsAcross = 5, kStrongestShare = 0.1f;  // the module's part looked at, the line's part
+        const float share = mStandardizer.markRefinement ? 2 * kStrongestShare : kStrongestShare;
+        const int depth = MathUtils::round(mModuleSize / kPixelsAcross);
+        return MeasureCrossLineContrast(mStandardizer.Grey(), line, depth, share) / 10;
+    }
+
+    // False when the line shows no modules, or can't beat that score.
+    bool ScoreByProfile(EdgeRecord& candidate, const Points& marks, float scoreToBeat) const {
         const bool isBinary = mStandardizer.markRefinement;
         Points pixels;
         candidate.line.Pixelate(pixels);
@@ -214,35 +221,38 @@ private:
         if (profile.empty()) return false;
         const float mean = CalcLeadingPartMean(profile);
         SmoothProfileMovingAverage(profile, mModuleSize / 4);
-        FillLevels(candidate, profile, mean);
+        candidate.profileMean = mean;
+        candidate.profileStdDev = CalcDeviation(profile, mean);
+        candidate.score = 10 * std::min(10.0f, 100 / mean) + 0.125f * candidate.profileStdDev;
+        if (isBinary) {  // what follows only takes from the score
+            constexpr float kGrid = 8;
+            candidate.score += kGrid;
+            if (candidate.score <= scoreToBeat) return false;
+            candidate.score -= MeasurePenalty(candidate.line);
+            if (candidate.score <= scoreToBeat) return false;
+        }
 
         const int length = static_cast<int>(profile.size());
         const ProfileExtremes extremes =
             FindProfilePeaksAndValleys(profile, mContrast, GetLeastExtremeSeparation(length));
         candidate.peakCount = static_cast<int>(extremes.peaks.size());
-        size_t periodic = 0;
         if (extremes.MoreOfOneKind() > static_cast<size_t>(std::max(2.0, 0.7 * mHalfCount))) {
             candidate.peakValleyContrast =
                 std::abs(MeanLevelAt(profile, extremes.peaks) - MeanLevelAt(profile, extremes.valleys));
             if (MathUtils::truncate(mContrast / 3) > candidate.peakValleyContrast) return false;
-            periodic = CountPeriodic(profile, extremes);
         } else if (!isBinary) {
             return false;
         }
 
-        candidate.score = 10 * std::min(10.0f, 100 / mean) + 0.125f * candidate.profileStdDev;
-        if (isBinary) {
-            constexpr float kGrid = 8;
-            candidate.score += kGrid;
-        } else {
-            candidate.score +=
-                0.125f * candidate.peakValleyContrast + periodic - CalcDistanceOfMarks(candidate.line, marks);
+        if (!isBinary) {
+            candidate.score += 0.125f * candidate.peakValleyContrast + CountPeriodic(profile, extremes) -
+                               CalcDistanceOfMarks(candidate.line, marks);
+            candidate.score -= MeasurePenalty(candidate.line);
+        } else if (CalcSpan(extremes) < length / 2) {
+            candidate.score /= 2;
         }
-        candidate.score -= MeasureCrossLineContrast(mStandardizer.Grey(), candidate.line,
-                                                    MathUtils::round(mModuleSize / kPixelsAcross),
-                                                    isBinary ? 2 * kStrongestShare : kStrongestShare) /
-                           10;
-        if (isBinary && CalcSpan(extremes) < length / 2) candidate.score /= 2;
+        if (candidate.score <= scoreToBeat) return false;
+        FillLevels(candidate, profile);
         return true;
     }
 

@@ -121,14 +121,33 @@ OVPoint_<int> StepAcrossLine(int degrees) {
     return {near.x + next.x, near.y + next.y};
 }
 
+namespace {
+
+// Where both sides of the whole line lie in the picture, pixels need no check of their own.
+bool HasBothSides(const OVMatrix& grey, const OV_LineSegmentEnhanced& line, const OVPoint_<int>& reach) {
+    const OVPoint_<int>&a = line.GetStartPoint(), &b = line.GetEndPoint();
+    return grey.isValidPoint(a - reach) && grey.isValidPoint(a + reach) && grey.isValidPoint(b - reach) &&
+           grey.isValidPoint(b + reach);
+}
+
+}  // namespace
+
 float MeasureCrossLineContrast(const OVMatrix& grey, const OV_LineSegmentEnhanced& line, int depth, float share) {
     const OVPoint_<int> step = StepAcrossLine(line.GetAngle(180));
     std::vector<OVPoint_<int>> pixels;
     line.Pixelate(pixels);
     std::vector<float> contrasts;
     contrasts.reserve(pixels.size());
+    const bool isInside = depth > 0 && HasBothSides(grey, line, step * depth);
+    const std::ptrdiff_t across = step.y * static_cast<std::ptrdiff_t>(grey.GetStep()) + step.x;
     for (const OVPoint_<int>& pixel : pixels) {
         int difference = 0, count = 0;
+        if (isInside) {
+            const uint8_t* const middle = grey.ptr(pixel.y) + pixel.x;
+            for (int k = 1; k <= depth; ++k) difference += middle[k * across] - middle[-k * across];
+            contrasts.push_back(static_cast<float>(std::abs(difference)) / depth);
+            continue;
+        }
         ForEachPairAcross(grey, pixel, step, depth, [&](int, int outside, int inside) {
             difference += inside - outside;
             ++count;
@@ -137,8 +156,10 @@ float MeasureCrossLineContrast(const OVMatrix& grey, const OV_LineSegmentEnhance
     }
     const size_t strongest = static_cast<size_t>(pixels.size() * share);
     if (strongest == 0) return 0;
-    std::sort(contrasts.begin(), contrasts.end(), std::greater<>());
+    std::nth_element(contrasts.begin(), contrasts.begin() + static_cast<std::ptrdiff_t>(strongest) - 1, contrasts.end(),
+                     std::greater<>());
     contrasts.resize(strongest);
+    std::sort(contrasts.begin(), contrasts.end(), std::greater<>());
     return CalcMeanAndStdDev(contrasts).mean;
 }
 

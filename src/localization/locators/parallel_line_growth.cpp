@@ -30,6 +30,7 @@ public:
           mLevel(level),
           mSeedIndex(seed),
           mSeed(lines[seed]),
+          mSeedAngle(mSeed.GetAngle(180)),
           mStatus(status),
           mPoll(contours),
           mLength(mSeed.GetRealLength()),
@@ -163,13 +164,13 @@ private:
 
     bool IsAlike(int index, int direction, const OVQuadPoints& region) const {
         const Line &line = mLines[index], &extreme = mLines[ExtremeOf(direction)];
-        const auto turnTo = [&line](const Line& other) { return std::abs(line.GetAngle(180) - other.GetAngle(180)); };
-        const int toSeed = turnTo(mSeed), toExtreme = turnTo(extreme);
+        const int angle = line.GetAngle(180), toSeed = std::abs(angle - mSeedAngle);
         if (toSeed >= 15 && toSeed <= 165) return false;
         const float length = line.GetRealLength(), difference = std::fabs(length - mLength);
         if (difference > 0.35f * mLength || !IsPointInQuad(line.GetMidPoint(), region)) return false;
         if (difference >= 0.2f * mLength && std::fabs(length - extreme.GetRealLength()) >= 0.12f * mLength)
             return false;
+        const int toExtreme = std::abs(angle - extreme.GetAngle(180));
         return std::min(toSeed, toExtreme) <= mAngleTolerance || std::max(toSeed, toExtreme) >= 180 - mAngleTolerance;
     }
 
@@ -218,6 +219,7 @@ private:
     const OVSpatialIndexOfLines& mIndex;
     const int mLevel, mSeedIndex;
     const Line& mSeed;
+    const int mSeedAngle;  // of 180 degrees
     std::vector<uint8_t>& mStatus;
     TimePoll mPoll;
     const float mLength;

@@ -221,6 +221,7 @@ private:
                     std::find_if(side.runs.begin(), side.runs.end(), [=](int run) { return run > widest; });
                 const size_t index = wide - side.runs.begin();
                 if (index == 0 || index == side.runs.size()) continue;
+                side.isCutOff = side.isCutOff || side.firstIsInk == (index % 2 == 0);
                 side.Shorten((side.runs.size() - index) % 2 == 0 ? index : index - 1);  // ends on ink as before
             }
         }
@@ -387,6 +388,7 @@ private:
                 if (wide == side.runs.begin() || wide == side.runs.end()) continue;
                 const int index = static_cast<int>(wide - side.runs.begin());
                 side.last = wide->colour == 255 ? index : index - 1;
+                side.isCutOff = side.isCutOff || wide->colour == 255;
             }
         }
     }

@@ -145,6 +145,20 @@ TEST(DirectScan, LinearZonesHoldTheWidthsOfTwoRows) {
     }
 }
 
+// A few bars between a bar that no code has beside them and the quiet zone may look like a shorter code.
+TEST(DirectScan, RowsThatEndAtABlotHoldNoWidths) {
+    constexpr int kModule = 6, kMargin = 90;
+    const OVRef<OVMatrix> picture = testing::DrawExactly(testing::DrawSymbol({"20", "blot", {}}), kModule, kMargin);
+    for (const bool hasBlot : {false, true}) {
+        for (int y = kMargin; hasBlot && y < picture->GetRows() - kMargin; ++y) {
+            std::fill_n(picture->ptr(y) + kMargin - 9 * kModule, 8 * kModule, 255);
+        }
+        const Hits hits = ScanImage(picture);
+        ASSERT_TRUE(hits.contains(Code::kLinear));
+        EXPECT_EQ(hits.at(Code::kLinear)->scanRunLists.empty(), hasBlot);
+    }
+}
+
 TEST(DirectScan, KeepsToTheImage) {
     const auto locator = MakeLocator(testing::DrawExactly(testing::DrawSymbol({"20", "edge", {}}), 2, 0));
     const OVRef<OVMatrix> narrow = testing::BinaryImage({"#.#.#", "#.#.#"});

@@ -6,6 +6,7 @@
 
 #include "localization/marks/mark_size_classes.h"
 #include "localization/marks/mark_zone_assembly.h"
+#include "platform/base/mathutils.h"
 
 namespace orvane::lvx {
 namespace {
@@ -29,7 +30,8 @@ int EstimateMarkPitch(const MarkMatrixLocatorContext& context, const MarkSizeCla
     if (distances.empty()) return -1;
     const auto quarter = distances.begin() + distances.size() / 4;
     std::nth_element(distances.begin(), quarter, distances.end());
-    return static_cast<int>(*quarter);
+    // Cut off instead, half a pixel is enough for a checkerboard's diagonals to be taken for its rows.
+    return MathUtils::round(static_cast<float>(*quarter));
 }
 
 // Text and noise make large classes too, but of uneven marks.

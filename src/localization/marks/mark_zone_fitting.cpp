@@ -106,8 +106,15 @@ void RemoveOverlaps(CodeAreas& areas) {
 // Directions of the lines between marks, as counts of offsets from an edge's one.
 class AngleOffsets {
 public:
-    explicit AngleOffsets(int edgeAngle) : mEdgeAngle(edgeAngle) {}
+    explicit AngleOffsets(int edgeAngle)
+        : mEdgeAngle(edgeAngle),
+          mAlong(std::cos(edgeAngle * std::numbers::pi / kHalfTurn),
+                 std::sin(edgeAngle * std::numbers::pi / kHalfTurn)) {}
     void Add(const OVPoint_<int>& a, const OVPoint_<int>& b) {
+        // Most of them lie far off, which is told without an angle.
+        constexpr double kTangentBeyondReach = 0.1;
+        const OVPoint_<double> way = (b - a).Real();
+        if (std::abs(Cross(mAlong, way)) > kTangentBeyondReach * std::abs(Dot(mAlong, way))) return;
         const int offset = OV_LineSegmentEnhanced(a, b).GetAngle(kHalfTurn) - mEdgeAngle;
         if (std::abs(offset) <= kReach) ++mCounts[offset + kReach];
     }
@@ -126,6 +133,7 @@ public:
 private:
     static constexpr int kReach = 5;
     const int mEdgeAngle;
+    const OVPoint_<double> mAlong;
     std::array<int, 2 * kReach + 1> mCounts{};
 };
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstddef>
 
 #include "platform/base/mathutils.h"
 
@@ -28,24 +29,32 @@ void Measure(int count, bool collectRuns, ValueAt valueAt, NeighbourRecord& reco
         runStart = end;
     };
 
-    for (int i = 0; i < count; ++i) {
-        const int value = valueAt(i);
-        if (value == kUnreadable) continue;
-        if (value == kInk) {
-            ++record.ink;
-            record.firstHalfInk += i < half;
-            record.secondHalfInk += i >= count - half;
-            ++(i < third ? record.firstThirdInk : i < count - third ? record.middleThirdInk : record.lastThirdInk);
+    // Between these places nothing has to be told apart but ink and its changes.
+    const auto walk = [&](int begin, int end) {
+        int ink = 0;
+        for (int i = begin; i < end; ++i) {
+            const int value = valueAt(i);
+            if (value == kUnreadable) continue;
+            ink += value == kInk;
+            if (value == previous) continue;
+            if (previous == kUnreadable) {
+                record.firstValue = value;
+            } else {
+                closeRun(i);
+                record.firstHalfChanges += i < half;
+                record.secondHalfChanges += i > half;
+            }
+            previous = value;
         }
-        if (previous == kUnreadable) {
-            record.firstValue = value;
-        } else if (value != previous) {
-            closeRun(i);
-            record.firstHalfChanges += i < half;
-            record.secondHalfChanges += i > half;
-        }
-        previous = value;
-    }
+        record.ink += ink;
+        return record.ink;
+    };
+    record.firstThirdInk = walk(0, third);
+    const int inkBeforeSecondHalf = walk(third, count - half);
+    record.firstHalfInk = walk(count - half, half);
+    record.middleThirdInk = walk(half, count - third) - record.firstThirdInk;
+    record.lastThirdInk = walk(count - third, count) - record.firstThirdInk - record.middleThirdInk;
+    record.secondHalfInk = record.ink - inkBeforeSecondHalf;
     closeRun(count);
     ++record.secondHalfChanges;
 
@@ -57,8 +66,13 @@ void Measure(int count, bool collectRuns, ValueAt valueAt, NeighbourRecord& reco
     record.lastThirdRatio = ShareOf(record.lastThirdInk, third);
 }
 
-int ReadPixel(const OVMatrix& image, OVPoint_<int> point, int axis, int offset) {
+OVPoint_<int> Shifted(OVPoint_<int> point, int axis, int offset) {
     point[axis] += offset;
+    return point;
+}
+
+int ReadPixel(const OVMatrix& image, const OVPoint_<int>& listed, int axis, int offset) {
+    const OVPoint_<int> point = Shifted(listed, axis, offset);
     return image.isValidPoint(point) ? image.ptr(point.y)[point.x] : kUnreadable;
 }
 
@@ -129,9 +143,22 @@ void BdProbeLineWithNeighbour::ComputeRecord(int index) {
     NeighbourRecord& record = mRecords[index];
     record.start = moved(mFirst);
     record.end = moved(mSecond);
-    Measure(
-        GetPixelCount(), mCollectRuns, [&](int i) { return ReadPixel(*mImage, mPixels[i], mAxis, offset); }, record);
     mComputed[index] = true;
+
+    const auto isInside = [&](const OVPoint_<int>& p) { return mImage->isValidPoint(Shifted(p, mAxis, offset)); };
+    const OVPoint_<int>* const pixels = mPixels.data();
+    if (mPixels.empty() || !isInside(mPixels.front()) || !isInside(mPixels.back())) {
+        Measure(
+            GetPixelCount(), mCollectRuns, [&](int i) { return ReadPixel(*mImage, pixels[i], mAxis, offset); }, record);
+        return;
+    }
+    // What lies between two places in the image lies there too.
+    const uint8_t* const values = mImage->ptr(0);
+    const auto step = static_cast<std::ptrdiff_t>(mImage->GetStep());
+    const std::ptrdiff_t shift = mAxis == 1 ? offset * step : offset;
+    Measure(
+        GetPixelCount(), mCollectRuns, [=](int i) { return int(values[pixels[i].y * step + pixels[i].x + shift]); },
+        record);
 }
 
 int BdProbeLineWithNeighbour::GetRecordIndex(int offsetPixels) {

@@ -17,12 +17,16 @@ OVRef<OVMatrix> MakeTransform(int dimension, const GridCorners& corners) {
     return OVTransform::GetPerspectiveTransform(modules, corners);
 }
 
-// How many places around the centres of all modules have the centre's colour, those of known modules their own.
-int CountEvenPlaces(const OVMatrix& binary, int dimension, const KnownModules& known, const GridCorners& corners) {
+// How many places around the centres of all modules have the centre's colour, those of known modules their own. Gives
+// up where these can't be more than `countToBeat`.
+int CountEvenPlaces(const OVMatrix& binary, int dimension, const KnownModules& known, const GridCorners& corners,
+                    int countToBeat) {
     constexpr float kAside = 0.35f;  // modules
+    constexpr int kPlaces = 4;
     const GridReader modules(binary, dimension, corners);
     int count = 0;
     for (int row = 0; row < dimension; row++) {
+        if (count + kPlaces * dimension * (dimension - row) <= countToBeat) return count;
         for (int column = 0; column < dimension; column++) {
             const double x = column + 0.5, y = row + 0.5;
             const int sign = known[size_t(row) * dimension + column];
@@ -43,7 +47,7 @@ void MoveCorners(int dimension, GridCorners& corners, const Score& score) {
     constexpr int kMostRounds = 3;
     const float modulePixels =
         std::hypot(corners[2].x - corners[0].x, corners[2].y - corners[0].y) / (float(dimension) * std::sqrt(2.0f));
-    auto best = score();
+    int best = score(0);
     for (const float step : kSteps) {
         const float pixels = step * modulePixels;
         bool hasMoved = true;
@@ -54,7 +58,7 @@ void MoveCorners(int dimension, GridCorners& corners, const Score& score) {
                 OVPoint_<float> chosen = start;
                 for (const auto& [dx, dy] : {OVPoint_<float>(-1, 0), {1, 0}, {0, -1}, {0, 1}}) {
                     corner.Set(start.x + dx * pixels, start.y + dy * pixels);
-                    const auto moved = score();
+                    const int moved = score(best);
                     if (moved <= best) continue;
                     best = moved;
                     chosen = corner;
@@ -80,7 +84,8 @@ int8_t GetFinderModule(int column, int row) {
 
 void FitGridCorners(const OVMatrix& binary, int dimension, const KnownModules& known, GridCorners& corners) {
     if (binary.empty() || dimension < 1 || known.size() != size_t(dimension) * dimension) return;
-    MoveCorners(dimension, corners, [&] { return CountEvenPlaces(binary, dimension, known, corners); });
+    MoveCorners(dimension, corners,
+                [&](int countToBeat) { return CountEvenPlaces(binary, dimension, known, corners, countToBeat); });
 }
 
 }  // namespace orvane::lvx

@@ -29,8 +29,10 @@ int MeasureExtent(const OVMatrix& binary, const CodeConnBlock& block, const OVPo
     // Rings of a large bull's-eye are told from specks by their width.
     constexpr float kLargeRing = 5, kLeastShare = 0.3f;
     const float ring = block.radius / 6, specks = ring < kLargeRing ? 0 : kLeastShare * ring;
-    return WalkFromBullseye(binary, block.centre, direction, specks).length +
-           WalkFromBullseye(binary, block.centre, {-direction.x, -direction.y}, specks).length;
+    // Where blur joins a module to the outer ring, the walk goes on through it.
+    const int most = MathUtils::round(1.1f * block.radius);
+    return std::min(most, WalkFromBullseye(binary, block.centre, direction, specks).length) +
+           std::min(most, WalkFromBullseye(binary, block.centre, {-direction.x, -direction.y}, specks).length);
 }
 
 }  // namespace

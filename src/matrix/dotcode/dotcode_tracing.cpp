@@ -32,15 +32,15 @@ struct DotLimits {
     int shortest, longest;
 };
 
-// Ink through a pixel along an axis, which counts itself.
-int MeasureRun(const OVMatrix& image, const OVPoint_<int>& seed, int axis) {
+// Ink through a pixel along an axis, which counts itself; not counted on beyond `most`.
+int MeasureRun(const OVMatrix& image, const OVPoint_<int>& seed, int axis, int most) {
     const int extent = axis == 0 ? image.GetCols() : image.GetRows();
     const auto isInk = [&](int position) {
         return axis == 0 ? image.ptr(seed.y)[position] != 0 : image.ptr(position)[seed.x] != 0;
     };
     int length = 0;
-    for (int p = seed[axis]; p > 0 && isInk(p); --p) ++length;
-    for (int p = seed[axis] + 1; p < extent - 1 && isInk(p); ++p) ++length;
+    for (int p = seed[axis]; p > 0 && length <= most && isInk(p); --p) ++length;
+    for (int p = seed[axis] + 1; p < extent - 1 && length <= most && isInk(p); ++p) ++length;
     return length;
 }
 
@@ -48,6 +48,10 @@ int MeasureRun(const OVMatrix& image, const OVPoint_<int>& seed, int axis) {
 // as the box fits.
 bool MeasureDot(const OVMatrix& image, OVPoint_<int>& seed, int directionStatus, std::array<float, 2>& size) {
     const DotLimits limits(size[0]);
+    if (!image.isValidPoint(seed) || MeasureRun(image, seed, 0, limits.longest) > limits.longest ||
+        MeasureRun(image, seed, 1, limits.longest) > limits.longest) {
+        return false;
+    }
     OVRect_<int> box;
     OVContour::FindAndGetOneContourRect(&image, seed, box, 4 * limits.longest, nullptr, 3, 1, false);
     if (!limits.Fits(box.width) || !limits.Fits(box.height)) return false;
@@ -60,8 +64,8 @@ bool MeasureDot(const OVMatrix& image, OVPoint_<int>& seed, int directionStatus,
 
     seed = box.centre;
     size = {float(box.width), float(box.height)};
-    const int axis = directionStatus != 0 ? 0 : 1, length = MeasureRun(image, seed, axis);
-    if (!limits.Fits(length) || !limits.Fits(MeasureRun(image, seed, 1 - axis))) return false;
+    const int axis = directionStatus != 0 ? 0 : 1, length = MeasureRun(image, seed, axis, limits.longest);
+    if (!limits.Fits(length) || !limits.Fits(MeasureRun(image, seed, 1 - axis, limits.longest))) return false;
     size[axis] = static_cast<float>(length);
     return true;
 }

@@ -204,11 +204,12 @@ public:
             entries[rank].priority = entries[rank].ordinal = rank;
         }
         OVDataPriorIterater combinations(static_cast<int>(entries.back().values.size()) - 1, entries);
-        constexpr int kGoodScore = 980, kMostTries = 30, kPoorScore = 700, kMostPoorTries = 10;
+        // A good score ends nothing: in symbols of modes 2 and 3 data beside a cluster often looks like it.
+        constexpr int kMostTries = 30, kPoorScore = 700, kMostPoorTries = 10;
         for (int tries = 0;; ++tries) {
             TryCombination(combinations.GetCurAmbiguousWordsArray());
             const bool isHopeless = mBest.score < kPoorScore && tries >= kMostPoorTries;
-            if (mBest.score > kGoodScore || tries >= kMostTries || isHopeless) break;
+            if (tries >= kMostTries || isHopeless) break;
             if (!combinations.UpdateCurAmbiguousWordsArray()) break;
         }
         return mBest;

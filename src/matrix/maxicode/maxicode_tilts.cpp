@@ -18,22 +18,24 @@ namespace {
 constexpr int kLargestSlope = 5, kSlopes = 2 * kLargestSlope + 1;
 constexpr int kPeaks = 5;
 
-// For every slope, by how many rows a line of it has risen or fallen at a column.
-using SlopeSteps = std::array<std::vector<int>, kSlopes>;
+// Columns, up to `end`, at which a line has risen by so many rows.
+struct LevelStretch {
+    int end, rise;
+};
+using SlopeSteps = std::array<std::vector<LevelStretch>, kSlopes>;
 
 SlopeSteps BuildSlopeSteps(int width) {
     constexpr int kRise[kLargestSlope + 1] = {0, 17, 35, 52, 70, 87};  // thousandths
     SlopeSteps steps;
-    steps[kLargestSlope].assign(width, 0);
+    steps[kLargestSlope] = {{width, 0}};
     for (int64_t slope = 1, segments = 1; slope <= kLargestSlope; ++slope) {
         segments = std::max(segments + 2, 2 * (int64_t{width} * kRise[slope] / 2000) + 1);
-        std::vector<int>&up = steps[kLargestSlope + slope], &down = steps[kLargestSlope - slope];
-        up.resize(width);
-        down.resize(width);
-        for (int64_t x = 0, passed = 0; x < width; ++x) {
-            while (passed < segments && (passed + 1) * width / segments < x) ++passed;
-            up[x] = static_cast<int>(segments / 2 - passed);
-            down[x] = -up[x];
+        std::vector<LevelStretch>&up = steps[kLargestSlope + slope], &down = steps[kLargestSlope - slope];
+        for (int64_t passed = 0; passed <= segments; ++passed) {
+            const int end = static_cast<int>(passed < segments ? (passed + 1) * width / segments + 1 : width);
+            const int rise = static_cast<int>(segments / 2 - passed);
+            up.push_back({std::min(end, width), rise});
+            down.push_back({std::min(end, width), -rise});
         }
     }
     return steps;
@@ -101,17 +103,28 @@ public:
             rising[i].assign(band.rows, 0);
             falling[i].assign(band.rows, 0);
         }
+        std::vector<int> rises(image.GetCols() + 1), falls(image.GetCols() + 1);  // sums up to a column
         for (int row = 0; row < band.rows - 1; ++row) {
             const int y = band.firstRow + row;
             const int begin = spans.empty() ? 0 : std::max(0, spans[y].left + 1);
             const int end = spans.empty() ? image.GetCols() : std::min(image.GetCols(), spans[y].right);
             const uint8_t *pixels = image.ptr(y), *below = image.ptr(y + 1);
+            for (int x = begin; x < end; ++x) {
+                const int change = pixels[x] - below[x];
+                rises[x + 1] = (x == begin ? 0 : rises[x]) + std::max(change, 0);
+                falls[x + 1] = (x == begin ? 0 : falls[x]) + std::max(-change, 0);
+            }
             for (int i = 0; i < kSlopes; ++i) {
-                const int* shift = steps[i].data();
-                for (int x = begin; x < end; ++x) {
-                    const int bin = row + shift[x], change = pixels[x] - below[x];
-                    if (change == 0 || bin < 0 || bin > band.rows - 2) continue;
-                    (change > 0 ? rising : falling)[i][bin] += std::abs(change);
+                int rise = 0, fall = 0;  // before the stretch
+                for (const LevelStretch& stretch : steps[i]) {
+                    const int last = std::min(stretch.end, end), bin = row + stretch.rise;
+                    if (last <= begin) continue;
+                    if (bin >= 0 && bin <= band.rows - 2) {
+                        rising[i][bin] += rises[last] - rise;
+                        falling[i][bin] += falls[last] - fall;
+                    }
+                    rise = rises[last];
+                    fall = falls[last];
                 }
             }
         }

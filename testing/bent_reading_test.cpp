@@ -26,11 +26,18 @@ std::string MakeSettingsForBentCodes(const char* mode) {
 
 TEST(BentReading, CodesAreReadWhereTheSettingsAskForIt) {
     constexpr double kArc = 3.1416;
-    const Bend waves{16, 16}, arcs{40, 40, kArc, kArc};
+    const Bend waves{12, 12}, highWaves{16, 16}, arcs{40, 40, kArc, kArc};
     const std::string text = "bent and wrinkled paper 7919";
     PageReader usual(1);
-    for (const auto& [mode, bend] : std::initializer_list<std::pair<const char*, Bend>>{
-             {"DRM_DEWRINKLE", waves}, {"DRM_AUTO", waves}, {"DRM_BROAD_WARP", arcs}}) {
+    const struct {
+        const char* mode;
+        Bend bend;
+        double blurModules;
+    } cases[] = {{"DRM_DEWRINKLE", highWaves, 0},
+                 {"DRM_DEWRINKLE", waves, 0.2},
+                 {"DRM_AUTO", highWaves, 0},
+                 {"DRM_BROAD_WARP", arcs, 0}};
+    for (const auto& [mode, bend, blurModules] : cases) {
         PageReader resisting(MakeSettingsForBentCodes(mode));
         for (const auto& [symbology, version] : std::initializer_list<std::pair<const char*, const char*>>{
                  {"71", "--vers=9"}, {"71", "--vers=10"}, {"58", "--vers=3"}, {"58", "--vers=7"}}) {
@@ -38,6 +45,7 @@ TEST(BentReading, CodesAreReadWhereTheSettingsAskForIt) {
             std::mt19937 random(3);
             Look look;
             look.modulePixels = 8;
+            look.blurModules = blurModules;
             const SymbolPicture flat = MakePicture(DrawSymbol({symbology, text, {version}}), look, random);
             const SymbolPicture bent = BendPicture(flat, bend);
             EXPECT_TRUE(usual.Read(bent.image).empty()) << name;

@@ -33,9 +33,9 @@ double MeasureThreshold(const cv::Mat& page) {
     return best;
 }
 
-// What a page may cost in the mean of its kind: 150 are wanted, line art takes 420. Single ones, and a busy machine,
+// What a page may cost in the mean of its kind: 150 are wanted, line art takes 350. Single ones, and a busy machine,
 // need some room.
-constexpr double kDear = 600, kMostOfOnePage = 2500;
+constexpr double kDear = 480, kMostOfOnePage = 1600;
 
 // In adaptive thresholds of the page, by processor time. What else runs on the machine only adds: a dear page is
 // measured again.

@@ -124,6 +124,18 @@ TEST(MatrixReading, MicroPdf417OfEveryWidth) {
         random);
 }
 
+// Its bars are hardly ragged then, and look like those of other codes.
+TEST(MatrixReading, MicroPdf417OfFewRows) {
+    std::mt19937 random(TestSeed(6));
+    PageReader reader(4);
+    const std::string text = "Text; of 3 tables";
+    for (double degrees = 0; degrees < 360; degrees += 25) {
+        const cv::Mat page =
+            MakePicture(DrawSymbol({"84", text + text, {"--cols=4"}}), {.degrees = degrees}, random).image;
+        EXPECT_EQ(ReadOnly(reader, page), text + text) << degrees;
+    }
+}
+
 // The encoder draws a module ten pixels wide.
 std::string ReadMaxiCode(PageReader& reader, SymbolRequest request, Look look, std::mt19937& random) {
     request.options.push_back("--scale=1");

@@ -1,6 +1,7 @@
 #include "deblur/boundary_line_scorer.h"
 
 #include <algorithm>
+#include <cstddef>
 #include <cstdlib>
 #include <limits>
 
@@ -22,11 +23,37 @@ BoundaryLineScorer::BoundaryLineScorer(const OVMatrix& image, const BoundaryAxes
       mThreshold(threshold),
       mContrast(contrast) {
     mSums.resize(size_t(mSampleCount + 1) * size_t(std::max(acrossTo - acrossFrom + 1, 0)));
+    const int reach = mContrast == Contrast::kSummed ? std::max(width, 1) : 1;
+    const bool isInside = alongFrom >= 0 && alongTo < axes.ExtentAlong(image) && acrossFrom >= reach &&
+                          acrossTo + reach < axes.ExtentAcross(image);
+    if (mSampleCount > 0 && acrossFrom <= acrossTo && isInside) {
+        SumInside(image, axes, alongFrom, acrossTo, reach);
+        return;
+    }
     Sums* row = mSums.data();
     for (int across = acrossFrom; across <= acrossTo; ++across, row += mSampleCount + 1) {
         Sums sums;  // not read back from the list, which a processor is slow at right after it was written
         for (int i = 0; i < mSampleCount; ++i) {
             AddSample(sums, image, axes, alongFrom + i * mStep, across, width);
+            row[i + 1] = sums;
+        }
+    }
+}
+
+// Where the whole strip lies in the image, no sample needs a check.
+void BoundaryLineScorer::SumInside(const OVMatrix& image, const BoundaryAxes& axes, int alongFrom, int acrossTo,
+                                   int reach) {
+    const auto rowStep = static_cast<std::ptrdiff_t>(image.GetStep());
+    const std::ptrdiff_t along = axes.along == 0 ? 1 : rowStep, across = axes.along == 0 ? rowStep : 1;
+    const uint8_t* const pixels = image.ptr(0);
+    Sums* row = mSums.data();
+    for (int place = mAcrossFrom; place <= acrossTo; ++place, row += mSampleCount + 1) {
+        Sums sums;
+        for (int i = 0; i < mSampleCount; ++i) {
+            const uint8_t* const sample = pixels + place * across + (alongFrom + i * mStep) * along;
+            sums.lightBefore += sample[-across] > mThreshold;
+            sums.lightAfter += sample[across] > mThreshold;
+            for (int k = 1; k <= reach; ++k) sums.contrast += sample[k * across] - sample[-k * across];
             row[i + 1] = sums;
         }
     }

@@ -42,6 +42,7 @@ private:
         int contrast = 0;
         int lightBefore = 0, lightAfter = 0;  // samples; outside the image counts as light
     };
+    void SumInside(const OVMatrix& image, const BoundaryAxes& axes, int alongFrom, int acrossTo, int reach);
     void AddSample(Sums& sums, const OVMatrix& image, const BoundaryAxes& axes, int along, int across, int width) const;
     Sums SumBetween(int across, int from, int to) const;
 

@@ -35,7 +35,7 @@ struct BorderPiece {
     int sideKind;
 };
 
-// Moves the line onto the border. False when it isn't found; the line is then of no use.
+// Moves the line onto the border. False when it isn't found; the line then stays where it was.
 bool FitToImage(BorderPiece& piece, const OVMatrix& image, const DecodeHints* hints, const OVContourImg* contourImage) {
     constexpr int kBlock = 21, kCompensation = 10;
     const OVRect_<int>& window = piece.window;
@@ -47,16 +47,17 @@ bool FitToImage(BorderPiece& piece, const OVMatrix& image, const DecodeHints* hi
     if (!OVThreshold::AdaptiveThshold(OVMatrix(image, window, false), binary, kBlock, kBlock, kCompensation)) {
         return false;
     }
-    const auto moved = [&](int sign) {
-        const OVPoint_<int>&a = piece.line.GetStartPoint(), &b = piece.line.GetEndPoint();
+    const auto moved = [&](const OV_LineSegmentEnhanced& line, int sign) {
+        const OVPoint_<int>&a = line.GetStartPoint(), &b = line.GetEndPoint();
         return OV_LineSegmentEnhanced({a.x + sign * window.x, a.y + sign * window.y},
                                       {b.x + sign * window.x, b.y + sign * window.y});
     };
-    piece.line = moved(-1);
-    const bool isFound =
-        RefineDataMatrixCorners(binary, hints, piece.line, piece.axis, piece.moduleSize, piece.sideKind, contourImage);
-    piece.line = moved(1);
-    return isFound;
+    OV_LineSegmentEnhanced line = moved(piece.line, -1);
+    if (!RefineDataMatrixCorners(binary, hints, line, piece.axis, piece.moduleSize, piece.sideKind, contourImage)) {
+        return false;
+    }
+    piece.line = moved(line, 1);
+    return true;
 }
 
 }  // namespace

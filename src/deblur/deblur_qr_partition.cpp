@@ -130,7 +130,13 @@ void DeblurQRCode::DecodeByAlignmentPartition() {
     if (mVersionIndex == -1) mVersionIndex = indexFromLines;
     if (mVersionIndex < 0 || mVersionIndex > kMostTableIndex) return;
     const int modules = 4 * mVersionIndex + 25;
-    if (mVersionIndex != indexFromLines) CompleteGridLines(mCodeRect, {modules, modules}, mLines, 0);
+    if (mVersionIndex != indexFromLines) {  // too many borders were missed to complete the others
+        GridLines even;
+        if (!BuildUniformGridLines(mCodeRect, {modules, modules}, even)) return;
+        for (size_t axis = 0; axis < 2; ++axis) {
+            if (std::ssize(mLines[axis]) != modules + 1) mLines[axis] = std::move(even[axis]);
+        }
+    }
 
     const int positions = int(matrixcore::qrcode::AlignmentPatternPositions(mVersionIndex).size());
     AlignmentGrid grid(positions, positions);

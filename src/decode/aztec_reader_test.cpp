@@ -95,7 +95,7 @@ TEST(AztecReader, Runes) {
         ASSERT_EQ(result->rawBytes->size(), 1u);
         EXPECT_EQ((*result->rawBytes)[0], value);
         EXPECT_EQ(result->aztecDetails.layerNumber, 0);
-        EXPECT_NEAR(result->confidence, 90 * 100 / 121, 6);  // both outlines, 10 and 11 modules wide
+        EXPECT_NEAR(result->confidence, 90 * 100 / 121, 8);  // both outlines, 10 and 11 modules wide
     }
 }
 

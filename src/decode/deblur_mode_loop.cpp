@@ -277,6 +277,7 @@ void DeblurModeLoop::CompleteUnit(MultiThreadUnit& unit, int modeIndex, int queu
     unit.bestConfidence = &zone.bestConfidence;
     unit.decodedFormat = &zone.decodedFormat;
     unit.linearRelay = picture.codeArea->linearRelay;
+    unit.rowCache = state.rowCache;
     unit.hints.deformationResisted = picture.codeArea->deformationResisted;
     unit.hints.contourImage = timeLimit;
     BinarizeDecodeUnitImage(unit.deblurMode, isFirstThresholdMode, unit, state);

@@ -250,14 +250,25 @@ bool DeblurTries::HasQuietZone(const matrixcore::Result& result) {
     return runs.empty() || runs.front().length >= specification->GetMinQuietZoneWidth() * moduleWidth;
 }
 
-// Bars that follow as closely as those of the code: something inside a longer code was taken for its end.
+// Bars that follow as closely as those of the code, or a zone that ends without paper: something inside a longer code
+// was taken for its end.
 bool DeblurTries::GoesOnBeyond(int first, int last) const {
-    constexpr double kLeastPaper = 4;  // modules
+    constexpr double kLeastPaper = 4, kBlurredPaper = 2;  // modules
+    constexpr double kPaperShare = 0.25;                  // of the contrast
     const auto& elements = engine.m_elements;
     const auto isNarrow = [&](int space) {
         return elements[space].Width() < kLeastPaper * elements[space].moduleWidthAt;
     };
-    return (first >= 2 && isNarrow(first - 1)) || (last + 3 < static_cast<int>(elements.size()) && isNarrow(last + 1));
+    if (first >= 2 && isNarrow(first - 1)) return true;
+    if (last + 3 < static_cast<int>(elements.size()) && isNarrow(last + 1)) return true;
+
+    const double* profile = engine.m_profile;
+    const int count = engine.m_profileCount;
+    const auto [paper, ink] = std::minmax_element(profile, profile + count);
+    const double limit = *paper + kPaperShare * (*ink - *paper);
+    const int reach = static_cast<int>(kBlurredPaper * elements[first].moduleWidthAt);
+    return profile[std::clamp(elements[first].start - reach, 0, count - 1)] > limit ||
+           profile[std::clamp(elements[last].end + reach, 0, count - 1)] > limit;
 }
 
 // A check digit lets one wrong EAN/UPC text in ten pass.

@@ -358,6 +358,7 @@ void LinearDeblurring::MapToSource() {
 
 ResultRef LinearDeblurring::Run() {
     constexpr float kLongCodeModules = 45;
+    if (area.linearRelay.skipDecoding) return {};
     if (!unit.grayImage || unit.grayImage->empty() || !(area.moduleSize > 0)) return {};
     if (IsBinaryInQuad(*unit.grayImage, area)) return {};
     ChooseScale();

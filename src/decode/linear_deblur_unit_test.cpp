@@ -80,6 +80,15 @@ TEST(LinearDeblurUnit, BarsThatAreNoCode128StayAsTheyWere) {
     }
 }
 
+// The hyphen looks much like a start character.
+TEST(LinearDeblurUnit, CutCodesAreNotRead) {
+    testing::SymbolPicture picture = Draw(BF_CODE_39, 4, 0.75, 0);
+    const int hyphen = static_cast<int>(picture.corners[0].x) + 4 * 13 * 5 - 4;
+    picture.image = picture.image.colRange(hyphen, picture.image.cols).clone();
+    for (cv::Point2f& corner : picture.corners) corner.x -= hyphen;
+    EXPECT_FALSE(Zone(picture).Read(BF_CODE_39));
+}
+
 // Blur hides the first and last narrow bars from the binary image that the zone is found in.
 TEST(LinearDeblurUnit, CodesReachOutOfTheirZones) {
     for (uint64_t format : {BF_CODE_93, BF_ITF, BF_EAN_13}) {
@@ -120,7 +129,9 @@ TEST(LinearDeblurUnit, EnginesServeOneUnitAtATime) {
 
 TEST(LinearDeblurUnit, UnsuitableZonesGiveNothing) {
     const testing::SymbolPicture picture = Draw(BF_EAN_13, 4, 0.7, 0);
-    Zone unmeasured(picture), outside(picture), flat(picture);
+    Zone read(picture), unmeasured(picture), outside(picture), flat(picture);
+    read.located.area.linearRelay.skipDecoding = true;
+    EXPECT_FALSE(read.Read(BF_EAN_13));
     unmeasured.located.area.moduleSize = -1;
     EXPECT_FALSE(unmeasured.Read(BF_EAN_13));
     OVQuadPoints vertices = outside.located.area.GetVertices();

@@ -57,7 +57,8 @@ void SplitEanUpc(Records& records) {
 }
 
 // False when the widths of the bars are those of no code.
-bool ScanFormats(const PreparedMode& mode, OVRef<OVMatrix> binary, uint64_t formats, Records& records) {
+bool ScanFormats(const PreparedMode& mode, OVRef<OVMatrix> binary, const OVRef<ScanRowCache>& rowCache,
+                 uint64_t formats, Records& records) {
     const BarcodeFormatContainer& groups = mode.codeArea.formats;
     LVX_CodeArea area(mode.codeArea);
     const int family = groups.IsFormat(BFG_LINEAR)    ? BFG_LINEAR
@@ -66,7 +67,7 @@ bool ScanFormats(const PreparedMode& mode, OVRef<OVMatrix> binary, uint64_t form
     bool isNoCode = false;
     if (groups.IsFormat(BFG_LINEAR) || groups.HasAnyFormat(BFG_DATABAR)) {
         DecodeOnedMultiFormat(records, mode.contourImage, &area, mode.wrapper.formatSpecifications, binary,
-                              BarcodeFormatContainer(family), formats, isNoCode);
+                              BarcodeFormatContainer(family), formats, isNoCode, rowCache);
     }
     return !isNoCode;
 }
@@ -99,7 +100,7 @@ bool JudgeOnedPossibleFormats(const PreparedMode& mode, UnitBuildingState& state
     Records& earlier = mode.codeArea.linearDecodeRecords;
     if (state.lastJudged.lineCount != 0) earlier.clear();
     Records records;
-    if (!ScanFormats(mode, binary, formats, records)) return false;
+    if (!ScanFormats(mode, binary, state.rowCache, formats, records)) return false;
     SplitEanUpc(records);
     BlendWithEarlierRecords(earlier, records);
     std::stable_sort(records.begin(), records.end(), CompareLinearRecords);

@@ -22,10 +22,6 @@ void MicroQRCodeReader::decode(OVRef<matrixcore::Result>& out, OVRef<OVMatrix> b
     for (const OVRef<LVXSamplerResult>& candidate : candidates) {
         if (hints->skip || DecodeCandidate(out, *candidate)) return;
     }
-    // The outline of a tilted symbol can tell a wrong size.
-    const OVRef<LVXSamplerResult> fitted =
-        SampleMicroQRByCorners(binaryImage, grayImage, moduleSamples, *codeArea, hints);
-    if (fitted && !hints->skip) DecodeCandidate(out, *fitted);
 }
 
 bool MicroQRCodeReader::DecodeCandidate(OVRef<matrixcore::Result>& out, const LVXSamplerResult& candidate) const {

@@ -26,7 +26,7 @@ const ModuleFunctionTable& Table() { return LVXModuleLoader::Instance().Table();
 struct SymbolSize {
     int rows = -1, columns = -1;  // the columns with both row indicators
     int ecLevel = -1, candidateHint = -1;
-    bool IsKnown() const { return rows > 0 && columns > kIndicatorColumns && ecLevel >= 0 && candidateHint >= 0; }
+    bool IsKnown() const { return rows > 0 && columns > kIndicatorColumns && ecLevel >= 0; }
 };
 
 class PDF417DeblurDecode {
@@ -101,7 +101,9 @@ OVRef<DecoderResult> PDF417DeblurDecode::DecodeCandidates(const SymbolSize& size
 OVRef<Result> PDF417DeblurDecode::MakeResult(const DecoderResult& decoded, uint64_t format) const {
     const OVQuadPoints& vertices = area.GetVertices();
     std::vector<OVRef<ResultPoint>> corners;
-    for (const OVPoint_<int>& vertex : vertices) corners.push_back(MakeOVRefOfObject<ResultPoint>(vertex.x, vertex.y));
+    for (const OVPoint_<int>& vertex : vertices) {
+        corners.push_back(MakeOVRefOfObject<ResultPoint>(std::max(vertex.x, 0), std::max(vertex.y, 0)));
+    }
     const OVRotatedRect size(vertices, area.GetAngle());
     const int moduleSize = static_cast<int>(2 * area.pdf417.minCodewordWidth / 34 + 0.5);
     const OVRef<Result> result =

@@ -67,6 +67,7 @@ public:
         : image(greyImage), edge(edge), strip(strip), moduleSize(moduleSize), scale(scale) {}
 
     int Run() {
+        if (!MeasureProfile({strip[edge], strip[(edge + 1) % 4]}, unturnedProfile)) return 0;
         TryAngles(1);
         TryAngles(-1);
         return bestAngle;
@@ -81,6 +82,7 @@ private:
     const int edge;  // 1 or 3
     const OVQuadPoints& strip;
     const float moduleSize, scale;
+    OVRef<OVArray<double>> unturnedProfile;  // where either search begins
     double bestScore = 0;
     int bestAngle = 0;
 };
@@ -142,8 +144,8 @@ void EdgeAngleSearch::TryAngles(int sign) {
             ++angle;
         }
 
-        OVRef<OVArray<double>> profile;
-        if (!MeasureProfile(turned, profile)) return;
+        OVRef<OVArray<double>> profile = unturnedProfile;
+        if (step > 0 && !MeasureProfile(turned, profile)) return;
         Extrema extrema;
         OneD_Debluring::FindProfileExtrema(&(*profile)[0], static_cast<int>(profile->size()), extrema.peaks,
                                            extrema.valleys, false, kMinPeakDistance);

@@ -162,6 +162,7 @@ uint64_t LimitToSettledCode(const PreparedMode& mode) {
 
 bool BuildModeDecodeUnits(const PreparedMode& mode, UnitBuildingState& state, std::vector<MultiThreadUnit>& units) {
     const uint64_t formats = LimitToSettledCode(mode);
+    state.rowCache = MakeOVRefOfObject<ScanRowCache>();
     int keys = ChooseKeys(mode, state);
     if (!UpdateLinearFormats(mode, state, formats)) return false;
     CutFormatsOfFastScan(mode.codeArea);

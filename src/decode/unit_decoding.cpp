@@ -91,7 +91,7 @@ ResultRef UnitRun::DecodeBars() {
     CodeAreaGroupInfo& progress = area.dataBar;
     CreateOnedDecoderAndDecode(result, unit.hints.specifications, &area, unit.binaryImage.get(), unit.noStartStop,
                                progress, unit.linearRelay, unit.directionConfidence, progress.bestScore,
-                               static_cast<unsigned>(unit.statisticsIndex), unit.scanDirections, &unit.hints);
+                               static_cast<unsigned>(unit.statisticsIndex), unit.scanDirections, &unit.hints, unit.rowCache);
     const auto guard = LockZone(lock);
     if (progress.bestScore > unit.codeArea->dataBar.bestScore) unit.codeArea->dataBar = progress;
     return result;

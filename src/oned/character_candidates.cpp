@@ -107,10 +107,12 @@ bool LVXIFragmentDecoder::FindStartCandidates(OnedFragmentContext& context, cons
     if (params.patternCount < 1) return false;
 
     OnedPattern pattern;
-    std::vector<OnedPattern> candidates, scratch;
+    constexpr size_t kUsualCandidates = 4;
+    std::vector<OnedPattern> candidates;
+    candidates.reserve(kUsualCandidates);
     bool useTable = false;
-    if (!MatchCharacterWindow(context, candidates, scratch, pattern, widths, edgeWidths, count, symbologyData,
-                              symbologyMask, useTable)) {
+    if (!MatchCharacterWindow(context, candidates, pattern, widths, edgeWidths, count, symbologyData, symbologyMask,
+                              useTable)) {
         return false;
     }
     if (useTable) {
@@ -119,7 +121,7 @@ bool LVXIFragmentDecoder::FindStartCandidates(OnedFragmentContext& context, cons
         for (int row = 0; row < params.patternCount; ++row) {
             pattern.mWidthTable = params.patternTable + static_cast<ptrdiff_t>(row) * params.elementsPerPattern;
             pattern.mSymbolValue = row;
-            AppendBestMatch(context, pattern, widths, edgeWidths, count, scratch, candidates);
+            AppendBestMatch(context, pattern, widths, edgeWidths, count, candidates);
         }
     }
     if (candidates.empty()) return false;
@@ -137,13 +139,13 @@ bool LVXIFragmentDecoder::FindStartCandidates(OnedFragmentContext& context, cons
 }
 
 bool LVXIFragmentDecoder::AppendBestMatch(OnedFragmentContext& context, const OnedPattern& pattern, const int* widths,
-                                          const int* edgeWidths, int count, std::vector<OnedPattern>& scratch,
-                                          std::vector<OnedPattern>& candidates) {
-    scratch.clear();
-    const bool isMatched = context.options->edgeMode
-                               ? MatchPatternForward(context, widths, edgeWidths, count, 0, pattern, scratch, 2, false)
-                               : MatchPatternAt(context, widths, count, 0, pattern, scratch, 2);
-    if (isMatched) candidates.push_back(scratch.front());
+                                          const int* edgeWidths, int count, std::vector<OnedPattern>& candidates) {
+    const size_t earlier = candidates.size();
+    const bool isMatched =
+        context.options->edgeMode
+            ? MatchPatternForward(context, widths, edgeWidths, count, 0, pattern, candidates, 2, false)
+            : MatchPatternAt(context, widths, count, 0, pattern, candidates, 2);
+    if (isMatched) candidates.erase(candidates.begin() + static_cast<ptrdiff_t>(earlier) + 1, candidates.end());
     return isMatched;
 }
 

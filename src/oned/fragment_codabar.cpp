@@ -72,16 +72,16 @@ class LVXCodaBarFragmentDecoder final : public LVXIFragmentDecoder {
         return FindStartCandidates(context, edgeWidths, widths, kElements, unit, nullptr, 0);
     }
 
-    bool MatchCharacterWindow(OnedFragmentContext& context, std::vector<OnedPattern>& candidates,
-                              std::vector<OnedPattern>& scratch, OnedPattern& pattern, const int* widths,
-                              const int* edgeWidths, int count, const void*, uint32_t, bool&) const override {
+    bool MatchCharacterWindow(OnedFragmentContext& context, std::vector<OnedPattern>& candidates, OnedPattern& pattern,
+                              const int* widths, const int* edgeWidths, int count, const void*, uint32_t,
+                              bool&) const override {
         const unsigned mask = FindWideElements(widths, context.options->narrowWidth);
         const int row = mask != 0 ? kPatterns.FindByElements(kWide, mask, kEndCharacters) : -1;
         if (row < 0) return false;
         pattern.mElementCount = kElements;
         pattern.mWidthTable = kPatterns.Row(row);
         pattern.mSymbolValue = row;
-        return AppendBestMatch(context, pattern, widths, edgeWidths, count, scratch, candidates);
+        return AppendBestMatch(context, pattern, widths, edgeWidths, count, candidates);
     }
 
     int SetCharacterOfValue(OnedPattern& pattern, int, bool, char) const override {

@@ -170,10 +170,9 @@ class LVXCode128FragmentDecoder final : public LVXIFragmentDecoder {
         return true;
     }
 
-    bool MatchCharacterWindow(OnedFragmentContext& context, std::vector<OnedPattern>& candidates,
-                              std::vector<OnedPattern>& scratch, OnedPattern& pattern, const int* widths,
-                              const int* edgeWidths, int count, const void* symbologyData, uint32_t key,
-                              bool& useTable) const override {
+    bool MatchCharacterWindow(OnedFragmentContext& context, std::vector<OnedPattern>& candidates, OnedPattern& pattern,
+                              const int* widths, const int* edgeWidths, int count, const void* symbologyData,
+                              uint32_t key, bool& useTable) const override {
         constexpr int kSmallModule = 3;
         if (JoinClasses(key) > kLargestJoinedKey) return false;
         const bool isSmall = context.options->moduleWidth < kSmallModule;
@@ -186,7 +185,7 @@ class LVXCode128FragmentDecoder final : public LVXIFragmentDecoder {
             }
             pattern.mWidthTable = kPatterns.Row(row);
             pattern.mSymbolValue = row;
-            AppendBestMatch(context, pattern, widths, edgeWidths, count, scratch, candidates);
+            AppendBestMatch(context, pattern, widths, edgeWidths, count, candidates);
         }
         if (!context.options->measureScale && !candidates.empty()) AddRivals(context, candidates, widths);
         useTable = candidates.empty();

@@ -140,9 +140,8 @@ class LVXCode39FragmentDecoder final : public LVXIFragmentDecoder {
         return FindStartCandidates(context, edgeWidths, widths, kElements, unit, order, 0);
     }
 
-    bool MatchCharacterWindow(OnedFragmentContext& context, std::vector<OnedPattern>& candidates,
-                              std::vector<OnedPattern>& scratch, OnedPattern& pattern, const int* widths,
-                              const int* edgeWidths, int count, const void* symbologyData, uint32_t,
+    bool MatchCharacterWindow(OnedFragmentContext& context, std::vector<OnedPattern>& candidates, OnedPattern& pattern,
+                              const int* widths, const int* edgeWidths, int count, const void* symbologyData, uint32_t,
                               bool&) const override {
         const auto order = static_cast<const int*>(symbologyData);
         const unsigned mask = WideElements(widths, order, context.options->narrowWidth).FindMask();
@@ -151,7 +150,7 @@ class LVXCode39FragmentDecoder final : public LVXIFragmentDecoder {
         pattern.mElementCount = kElements;
         pattern.mWidthTable = kPatterns.Row(row);
         pattern.mSymbolValue = row;
-        return AppendBestMatch(context, pattern, widths, edgeWidths, count, scratch, candidates);
+        return AppendBestMatch(context, pattern, widths, edgeWidths, count, candidates);
     }
 
     int SetCharacterOfValue(OnedPattern& pattern, int, bool isExtended, char pendingShift) const override {

@@ -84,10 +84,9 @@ class LVXCode93FragmentDecoder final : public LVXIFragmentDecoder {
         return FindStartCandidates(context, edgeWidths, widths, kElements, unit, order, key);
     }
 
-    bool MatchCharacterWindow(OnedFragmentContext& context, std::vector<OnedPattern>& candidates,
-                              std::vector<OnedPattern>& scratch, OnedPattern& pattern, const int* widths,
-                              const int* edgeWidths, int count, const void* symbologyData, uint32_t key,
-                              bool& useTable) const override {
+    bool MatchCharacterWindow(OnedFragmentContext& context, std::vector<OnedPattern>& candidates, OnedPattern& pattern,
+                              const int* widths, const int* edgeWidths, int count, const void* symbologyData,
+                              uint32_t key, bool& useTable) const override {
         constexpr int kSmallModule = 3;
         const bool isSmall = context.options->moduleWidth < kSmallModule;
         pattern.mElementCount = kElements;
@@ -99,7 +98,7 @@ class LVXCode93FragmentDecoder final : public LVXIFragmentDecoder {
             }
             pattern.mWidthTable = kPatterns.Row(row);
             pattern.mSymbolValue = row;
-            AppendBestMatch(context, pattern, widths, edgeWidths, count, scratch, candidates);
+            AppendBestMatch(context, pattern, widths, edgeWidths, count, candidates);
         }
         useTable = candidates.empty();
         return true;

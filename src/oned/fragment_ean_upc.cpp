@@ -173,9 +173,8 @@ public:
         return true;
     }
 
-    bool MatchCharacterWindow(OnedFragmentContext& context, std::vector<OnedPattern>& candidates,
-                              std::vector<OnedPattern>& scratch, OnedPattern& pattern, const int* widths,
-                              const int* edgeWidths, int count, const void*, uint32_t narrowMask,
+    bool MatchCharacterWindow(OnedFragmentContext& context, std::vector<OnedPattern>& candidates, OnedPattern& pattern,
+                              const int* widths, const int* edgeWidths, int count, const void*, uint32_t narrowMask,
                               bool& useTable) const override {
         const bool hasBothSets = context.params->patternCount == kBothSets;
         bool isKnown = false;
@@ -185,7 +184,7 @@ public:
             isKnown = true;
             pattern.mWidthTable = kDigitPatterns[row];
             pattern.mSymbolValue = row;
-            AppendBestMatch(context, pattern, widths, edgeWidths, count, scratch, candidates);
+            AppendBestMatch(context, pattern, widths, edgeWidths, count, candidates);
         }
         if (!isKnown) return false;
         useTable = candidates.empty();

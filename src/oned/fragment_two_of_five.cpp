@@ -61,9 +61,8 @@ class LVXItfIndustrialFragmentDecoder final : public LVXIFragmentDecoder {
         return FindStartCandidates(context, edgeWidths, widths, kElements, unit, order, 0);
     }
 
-    bool MatchCharacterWindow(OnedFragmentContext& context, std::vector<OnedPattern>& candidates,
-                              std::vector<OnedPattern>& scratch, OnedPattern& pattern, const int* widths,
-                              const int* edgeWidths, int count, const void* symbologyData, uint32_t,
+    bool MatchCharacterWindow(OnedFragmentContext& context, std::vector<OnedPattern>& candidates, OnedPattern& pattern,
+                              const int* widths, const int* edgeWidths, int count, const void* symbologyData, uint32_t,
                               bool&) const override {
         constexpr int kMeasured = 3;
         const OnedMatchOptions& options = *context.options;
@@ -76,7 +75,7 @@ class LVXItfIndustrialFragmentDecoder final : public LVXIFragmentDecoder {
             const int row = kPatterns.FindByElements(kWide, masks[i]);
             pattern.mWidthTable = kPatterns.Row(row);  // each pair of elements is a digit
             pattern.mSymbolValue = row;
-            AppendBestMatch(context, pattern, widths, edgeWidths, count, scratch, candidates);
+            AppendBestMatch(context, pattern, widths, edgeWidths, count, candidates);
         }
         return true;
     }

@@ -23,13 +23,15 @@ void CreateOnedDecoderAndDecode(OVRef<matrixcore::Result>& out,
                                 const std::vector<LVX_BarcodeFormatSpecification*>* specifications,
                                 LVX_CodeArea* codeArea, OVMatrix* binaryImage, bool noStartStop,
                                 CodeAreaGroupInfo& progress, LinearRelay& relay, int unitTag, int initialScore,
-                                unsigned tryCount, const unsigned directions[2], DecodeHints* hints) {
+                                unsigned tryCount, const unsigned directions[2], DecodeHints* hints,
+                                const OVRef<ScanRowCache>& rowCache) {
     constexpr unsigned kStrictTries = 2;
     out.Reset();
     if (!codeArea || !hints || !directions) return;
     const OVRef<LVXOnedDecoderBase> decoder = MakeDecoder(hints->formats, codeArea);
     decoder->mFormatSpecifications = specifications;
     decoder->mBinaryImage = OVRef<OVMatrix>(binaryImage);
+    decoder->mRowCache = rowCache;
     decoder->mNoStartStop = noStartStop;
     decoder->mUnitTag = unitTag;
     decoder->mRelay = relay;

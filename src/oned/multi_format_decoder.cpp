@@ -325,12 +325,13 @@ void LVXOnedMultiFormatDecoder::TakeFormat(uint64_t format) {
 void DecodeOnedMultiFormat(std::vector<FormatDecodeStat>& results, OVRef<OVContourImg> contourImage,
                            LVX_CodeArea* codeArea, const std::vector<LVX_BarcodeFormatSpecification*>* specifications,
                            OVRef<OVMatrix>& binaryImage, BarcodeFormatContainer formats, uint64_t requestedFormats,
-                           bool& widthBandFlag) {
+                           bool& widthBandFlag, const OVRef<ScanRowCache>& rowCache) {
     constexpr uint64_t kBothFamilies = BF_ONED | BF_GS1_DATABAR;
     DecodeHints hints;
     hints.contourImage = contourImage;
     LVXOnedMultiFormatDecoder decoder(codeArea);
     decoder.mBinaryImage = binaryImage;
+    decoder.mRowCache = rowCache;
     decoder.mFormatSpecifications = specifications;
     decoder.mHints = &hints;
     decoder.mBarcodeFormat = 0;

@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "oned/oned_decoder_base.h"
-#include "platform/imaging/ov_blur.h"
+#include "oned/scan_row_cache.h"
 
 namespace orvane::lvx {
 namespace {
@@ -51,10 +51,6 @@ bool AreNoisy(const std::vector<int>& counts, int usualLimit) {
                                        : std::max(static_cast<int>(std::lround(0.01 * *highest)), 2);
     SmoothCountProfile(histogram.data(), smoothed.data(), *highest + 1, radius, 0.5f);
     return *std::max_element(smoothed.begin(), smoothed.end()) < kAgreeingShare * rows;
-}
-
-OVRef<OVMatrix> CloseGaps(const OVMatrix& image, int kernelHeight) {
-    return OVBlur::Morphology(image, OVMORPH_CLOSE, OVMORPH_RECT, 1, kernelHeight);
 }
 
 }  // namespace
@@ -132,7 +128,7 @@ void LVXOnedDecoderBase::CleanRowsByMorphology(bool reversed, int maxRows) {
         }
         isNoisy = AreNoisy(counts, UsualElementLimit(mBarcodeFormat));
     }
-    mBinaryImage = CloseGaps(*whole, kernel);
+    mBinaryImage = mRowCache ? mRowCache->CloseGaps(whole, kernel) : CloseGaps(*whole, kernel);
     BuildScanRowDecoders(reversed, maxRows);
     mWidthFlags = isNoisy ? mWidthFlags | kNoisyRows : mWidthFlags & ~kNoisyRows;
 }

@@ -57,6 +57,17 @@ void FillFinePositions(std::vector<SegmentInfo>& elements, int rowPixels) {
     }
 }
 
+std::vector<SegmentInfo> CutElements(const OVMatrix* image, const OV_LineSegment& line, float moduleSize) {
+    std::vector<SegmentInfo> elements = ProbeRuns(image, line, 0, moduleSize);
+    int rowPixels = std::abs(line.GetStartPoint().x - line.GetEndPoint().x) + 1;
+    if (moduleSize > 0 && !elements.empty()) {
+        const int runsEnd = elements.back().startOffset + elements.back().length;
+        if (std::abs(runsEnd - rowPixels) < kEndToleranceModules * moduleSize) rowPixels = runsEnd;
+    }
+    FillFinePositions(elements, rowPixels);
+    return elements;
+}
+
 bool IsStart(const OnedUnit& unit) { return (unit.mKind & OUK_START) != 0; }
 bool IsStop(const OnedUnit& unit) { return (unit.mKind & OUK_STOP) != 0; }
 
@@ -68,14 +79,11 @@ LVXOnedRowDecoder::LVXOnedRowDecoder(LVXOnedDecoderBase* decoder, OVPoint_<int> 
       mFormat(decoder->mBarcodeFormat),
       mDecoder(decoder) {
     const float moduleSize = ModuleSizeOf(*decoder);
-    mElements = ProbeRuns(decoder->GetImage(), {mStartPoint, mEndPoint}, 0, moduleSize);
-
-    int rowPixels = std::abs(start.x - end.x) + 1;
-    if (moduleSize > 0 && !mElements.empty()) {
-        const int runsEnd = mElements.back().startOffset + mElements.back().length;
-        if (std::abs(runsEnd - rowPixels) < kEndToleranceModules * moduleSize) rowPixels = runsEnd;
-    }
-    FillFinePositions(mElements, rowPixels);
+    const auto cut = [&] { return CutElements(decoder->GetImage(), {mStartPoint, mEndPoint}, moduleSize); };
+    const bool isShared = decoder->mRowCache && !decoder->mUseAltImage && start.y == end.y;
+    mElements = isShared ? decoder->mRowCache->GetElements(decoder->mBinaryImage,
+                                                           {start.y, mStartPoint.x, mEndPoint.x, moduleSize}, cut)
+                         : cut();
     CoverWithGap(0, static_cast<int>(mElements.size()) - 1);
 }
 

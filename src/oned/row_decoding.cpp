@@ -18,7 +18,7 @@ using Elements = LVXOnedRowDecoder::Elements;
 using Range = std::pair<int, int>;
 
 // Searches one row for its start and its stop unit.
-class EndSearch {
+class EndSearch final : private OnedEndFilter {
 public:
     EndSearch(LVXOnedRowDecoder& row, const LVXIFragmentDecoder& fragment, OnedMatchOptions& options,
               const LVXOnedRowDecoder::Edges* edges, bool edgesReversed, bool keepAll)
@@ -49,22 +49,32 @@ public:
         Range region = GetRegion(atStart);
         if (mDecoder.mNoStartStop && !FindCharacterRegion(atStart, region)) return -1;
         const int unitsBefore = static_cast<int>(mDecoder.mUnits.size());
+        mHasFiltered = false;
         if (atStart || mOtherUnits.empty()) {
             units.clear();
             OnedFragmentParams params;
             OnedFragmentContext context = MakeFragmentContext(mRow, params, mOptions);
             context.edges = mEdges;
+            context.endFilter = this;
             mFragment.FindEndPatternUnits(context, region.first, region.second, units, &mOtherUnits, atStart,
                                           mEdgesReversed);
         }
-        std::erase_if(units, [&](int unit) {
-            return !IsWhereExpected(mDecoder.mUnits[unit], atStart) || IsCrowded(mDecoder.mUnits[unit], atStart);
-        });
+        if (!mHasFiltered) {
+            std::erase_if(units, [&](int index) {
+                const OnedUnit& unit = mDecoder.mUnits[index];
+                return !AcceptsEnd(unit.mFirstElement, unit.mLastElement, atStart);
+            });
+        }
         const int end = ChooseEnd(units, atStart);
         return mOtherUnits.empty() ? KeepAlone(end, unitsBefore) : end;
     }
 
 private:
+    bool AcceptsEnd(int first, int last, bool atStart) override {
+        mHasFiltered = true;
+        return IsWhereExpected(first, last, atStart) && !IsCrowded(first, last, atStart);
+    }
+
     // A row of many bars has a guard everywhere. The units that weren't chosen leave their places to others.
     int KeepAlone(int unit, int place) {
         OnedUnits& units = mDecoder.mUnits;
@@ -101,50 +111,50 @@ private:
     }
 
     // A row whose ends were aimed at by other rows has its patterns there and nowhere else.
-    bool IsWhereExpected(const OnedUnit& unit, bool atStart) const {
+    bool IsWhereExpected(int first, int last, bool atStart) const {
         if (atStart ? mRow.mStartAnywhere : mRow.mStopAnywhere) return true;
         const LVX_CodeArea* area = mDecoder.GetCodeArea();
         const float moduleSize = area ? std::max(area->moduleSize, 0.0f) : 0;
-        const int x = atStart ? mRow.mElements[unit.mFirstElement].startX : mRow.mElements[unit.mLastElement].endX;
+        const int x = atStart ? mRow.mElements[first].startX : mRow.mElements[last].endX;
         return std::abs(x - (atStart ? mRow.mStartPoint.x : mRow.mEndPoint.x)) <= moduleSize;
     }
 
     // Pixels that must stay free beside a start or stop pattern.
-    float GetQuietZone(const OnedUnit& unit, float meanSample) const {
+    float GetQuietZone(int first, int last, float meanSample) const {
         if (mDecoder.mMinQuietZone < 0) mDecoder.RefreshMinQuietZoneWidth();
         const float modules = mDecoder.mUseAltImage ? -1 : mDecoder.mMinQuietZone;  // a setting: any number
-        const int pixels = mRow.CountPixels(unit.mFirstElement, unit.mLastElement);
         const float width = modules * meanSample;
         if (mOptions.format == BF_INDUSTRIAL_25) {
             constexpr float kPatternModules = 14;
-            return std::max(modules * pixels / kPatternModules, mRow.AverageWideSample(2, false));
+            return std::max(modules * mRow.CountPixels(first, last) / kPatternModules,
+                            mRow.AverageWideSample(2, false));
         }
         if (mOptions.format == BF_CODE_128 && width < 1) {
             constexpr float kPatternModules = 11;
-            return modules * pixels / kPatternModules;
+            return modules * mRow.CountPixels(first, last) / kPatternModules;
         }
         return width;
     }
 
     // There is more print beyond the pattern, and closer than a quiet zone allows.
-    bool IsCrowded(const OnedUnit& unit, bool atStart) const {
+    bool IsCrowded(int first, int last, bool atStart) {
         constexpr uint64_t kWithQuietZone = BF_ONED | BF_MSI_CODE | BF_MATRIX_25 | BF_PHARMACODE_ONE_TRACK;
         const Elements& elements = mRow.mElements;
-        const int beyond = atStart ? unit.mFirstElement : static_cast<int>(elements.size()) - 1 - unit.mLastElement;
+        const int count = static_cast<int>(elements.size());
+        const int beyond = atStart ? first : count - 1 - last;
         if (!(mOptions.format & kWithQuietZone) || mOptions.edgeMode || beyond < 2) return false;
 
-        const SegmentInfo& neighbour = elements[atStart ? unit.mFirstElement - 1 : unit.mLastElement + 1];
-        const float meanSample = mDecoder.GetAverageWidthSample(-1);
-        const float quietZone = GetQuietZone(unit, meanSample);
+        const SegmentInfo& neighbour = elements[atStart ? first - 1 : last + 1];
+        if (mMeanSample < 0) mMeanSample = mDecoder.GetAverageWidthSample(-1);
+        const float quietZone = GetQuietZone(first, last, mMeanSample);
         if (quietZone <= neighbour.length) return false;
-        const int free = atStart ? mRow.CountPixels(0, unit.mFirstElement - 1)
-                                 : mRow.CountPixels(unit.mLastElement + 1, static_cast<int>(elements.size()) - 1);
+        const int free = atStart ? mRow.CountPixels(0, first - 1) : mRow.CountPixels(last + 1, count - 1);
         if (free <= quietZone) return false;
         const LVX_CodeArea* area = mDecoder.GetCodeArea();
         if (!area) return true;
         const OVPoint_<int> farEnd =
             atStart ? OVPoint_<int>(neighbour.startX, neighbour.startY) : OVPoint_<int>(neighbour.endX, neighbour.endY);
-        return area->CalcPointPositionRelation(farEnd, static_cast<int>(meanSample)) != QPR_OUTSIDE;
+        return area->CalcPointPositionRelation(farEnd, static_cast<int>(mMeanSample)) != QPR_OUTSIDE;
     }
 
     // The best unit; of several good ones the one beside which most characters can be read.
@@ -177,6 +187,8 @@ private:
     bool mEdgesReversed, mKeepAll;
     Range mStartRegion{-1, -1}, mStopRegion{-1, -1};
     std::vector<int> mUnits, mOtherUnits;
+    float mMeanSample = -1;  // -1 = not asked for yet
+    bool mHasFiltered = false;
 };
 
 // Options for the end patterns of a row. Rows that come without a code area are given as module counts.

@@ -85,6 +85,10 @@ void GetFormatModuleThreshold(int modules, int moduleWidth, int* tolerance, int*
     };
     static constexpr Entry kEntries[] = {{1, 7, 5},    {2, 8, 6},     {3, 9, 7},     {10, 100, 8},
                                          {15, 100, 9}, {20, 100, 10}, {25, 100, 12}, {30, 100, 14}};
+    if (modules > 3 && modules < 10) {  // most of the rest; no entry
+        *tolerance = moduleWidth;
+        return;
+    }
     for (const Entry& entry : kEntries) {
         if (entry.modules != modules) continue;
         *tolerance = entry.toleranceTenths * moduleWidth / 10;

@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <cstdlib>
 
 #include "pdf417/micro_decoding.h"
 #include "pdf417/pdf417_deblur.h"
@@ -41,22 +40,13 @@ PDF417_Deblur::Reading MicroPDF417_Deblur::Run(const OVMatrix& greyImage, LVX_Co
     if (hasNoPattern && (m_symbol.codewordWidth < 0 || m_symbol.codewordWidth > longSide / 2)) return {};
     const int intervalsBefore = m_symbol.intervals;
     if (!PreparePicture(greyImage, codeArea, scale)) return {};
-    RefineMicroColumnCount();
+    RefineColumnCount(m_symbol, m_picture.patterns,
+                      [this](float codewords) { return EstimateMicroIntervals(codewords, m_symbol.isComponentA); });
     const std::vector<int> boundaries = ScanMicroColumnBoundaries(m_symbol, m_picture);
     if (boundaries.size() < kFewestBoundaries) return {};
     m_symbol.intervals = static_cast<int>(boundaries.size()) - 1;
     m_symbol.dataColumns = m_symbol.intervals - kIndicatorColumns;
     return MeasureModules(boundaries) ? ReadRows(boundaries, intervalsBefore, scale) : Reading();
-}
-
-void MicroPDF417_Deblur::RefineMicroColumnCount() {
-    if (m_symbol.indicatorSides != 3 || !(m_symbol.codewordWidth > 0)) return;
-    const float patternWidth = (m_picture.patterns.minCodewordWidth + m_picture.patterns.maxCodewordWidth) / 2;
-    const float span = m_symbol.stopX - m_symbol.startX;
-    const int byVotes = EstimateMicroIntervals(span / m_symbol.codewordWidth, m_symbol.isComponentA);
-    const int byPatterns =
-        patternWidth > 0 ? EstimateMicroIntervals(span / patternWidth, m_symbol.isComponentA) : byVotes;
-    if (std::abs(byPatterns - byVotes) < std::abs(byVotes - m_symbol.intervals)) m_symbol.intervals = byPatterns;
 }
 
 // A symbol of three data columns or more has a centre pattern, one of CC-A no left one.

@@ -127,17 +127,23 @@ PDF417_Deblur::Reading PDF417_Deblur::Run(const OVMatrix& greyImage, LVX_CodeAre
     if (hasNoPattern && m_symbol.codewordWidth < 0) return {};
     const int intervalsBefore = m_symbol.intervals;
     if (!PreparePicture(greyImage, codeArea, scale)) return {};
-    RefineColumnCount(m_symbol, m_picture.patterns);
+    RefineColumnCount(m_symbol, m_picture.patterns, [](float codewords) { return static_cast<int>(codewords + 0.5f); });
     const std::vector<int> boundaries = ScanColumnBoundaries(m_symbol, m_picture);
     if (boundaries.size() < kFewestBoundaries || boundaries.size() > kMostBoundaries) return {};
     m_symbol.intervals = static_cast<int>(boundaries.size()) - 1;
     const bool hasBothIndicators = m_picture.HasBothPatterns() || m_symbol.indicatorSides == 3;
-    m_symbol.dataColumns = m_symbol.intervals - (hasBothIndicators ? kIndicatorColumns : 1);
+    // A pattern that wasn't seen may be there all the same, and count for one more interval than the indicators.
+    const bool hasUnseenPattern = m_symbol.dataColumns >= 1 && m_symbol.intervals - m_symbol.dataColumns == 3;
+    if (hasBothIndicators || !hasUnseenPattern) {
+        m_symbol.dataColumns = m_symbol.intervals - (hasBothIndicators ? kIndicatorColumns : 1);
+    }
     m_symbol.codewordWidth = float(boundaries.back() - boundaries.front()) / m_symbol.intervals;
     m_symbol.moduleWidth = m_symbol.codewordWidth / kSymbolModules;
 
     const Reading reading = ReadRows(boundaries, intervalsBefore, scale);
-    if (reading.decoded && reading.bottomY > 0 && !m_picture.HasBothPatterns() && !m_picture.HasNoPattern()) {
+    if (reading.decoded && !m_picture.HasBothPatterns() && !m_picture.HasNoPattern()) {
+        codeArea.imageWidth = greyImage.GetCols();
+        codeArea.imageHeight = greyImage.GetRows();
         TightenZone(codeArea, boundaries, reading.bottomY);
     }
     return reading;
@@ -205,9 +211,8 @@ void PDF417_Deblur::TightenZone(LVX_CodeArea& codeArea, const std::vector<int>& 
     const OVRef<OVMatrix> toZone = OVTransform::GetPerspectiveTransform(corners, zone);
 
     const int spacing = (boundaries.back() - boundaries.front()) / m_symbol.intervals;
-    const int missing = m_symbol.dataColumns + kIndicatorColumns - m_symbol.intervals;  // indicators beyond the scan
     const bool isLeftOpen = !m_picture.patterns.startFound;
-    const int x = isLeftOpen ? boundaries.front() - missing * spacing : boundaries.back() + missing * spacing;
+    const int x = isLeftOpen ? boundaries.front() - spacing : boundaries.back() + spacing;
     OVQuadPoints tight;
     for (int i = 0; i < 4; ++i) {
         const bool isLeft = i == 0 || i == 3;
@@ -215,14 +220,15 @@ void PDF417_Deblur::TightenZone(LVX_CodeArea& codeArea, const std::vector<int>& 
     }
     tight = OVTransform::CalOperatePts(tight, toZone.get());
     const int upper = isLeftOpen ? 0 : 1, lower = isLeftOpen ? 3 : 2;
-    const bool isInside = isLeftOpen ? std::min(tight[0].x, tight[3].x) > std::max(vertices[0].x, vertices[3].x)
-                                     : std::max(tight[1].x, tight[2].x) < std::min(vertices[1].x, vertices[2].x);
+    const bool isInside = isLeftOpen ? tight[0].x > vertices[0].x && tight[3].x > vertices[3].x
+                                     : tight[1].x < vertices[1].x && tight[2].x < vertices[2].x;
     if (isInside) {
         OVQuadPoints moved = vertices;
         moved[upper] = tight[upper];
         moved[lower] = tight[lower];
         codeArea.SetVertices(moved);
     }
+    if (bottomY < 1) return;
 
     OVPoint_<int> bottom(static_cast<int>((corners[2].x + corners[3].x) / 2), bottomY);
     OVTransform::OVPerspectiveTransform(OVPoint_<int>(bottom), bottom, toZone.get());

@@ -71,7 +71,6 @@ protected:
                      const matrixcore::pdf417::RowLineGrid& grid) override;
 
 private:
-    void RefineMicroColumnCount();
     bool MeasureModules(const std::vector<int>& boundaries);
 };
 

@@ -29,10 +29,8 @@ bool IsBarZone(const LVX_CodeArea& area) {
 int ChooseMargin(const LVX_CodeArea& area, const OVRect_<int>& box, int sourceRatio) {
     constexpr int kDefaultMargin = 10;
     if (IsBarZone(area)) {
-        constexpr float kQuietModules = 4;  // more than any space inside of a code
         const float shortSide = static_cast<float>(std::min(box.width, box.height));
-        return std::max(std::clamp(MathUtils::round(shortSide / sourceRatio) >> 3, 5, 32),
-                        MathUtils::round(kQuietModules * area.moduleSize / sourceRatio));
+        return std::clamp(MathUtils::round(shortSide / sourceRatio) >> 3, 5, 32);
     }
     const float moduleSize = area.moduleSize;
     switch (area.formats.groups) {

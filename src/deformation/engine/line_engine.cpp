@@ -7,6 +7,7 @@
 #include "deformation/engine/deskewed_image.h"
 #include "localization/alignment_pattern_search.h"
 #include "localization/contour_quads.h"
+#include "pipeline/geometry_helpers.h"
 #include "platform/base/mathutils.h"
 #include "platform/imaging/image_line_set.h"
 #include "platform/imaging/line_image_region.h"
@@ -27,28 +28,60 @@ bool IsBent(const OV_ContourLine& line) {
            std::all_of(parts.begin(), parts.end(), [contour](auto& part) { return part.contourId == contour; });
 }
 
-// Contours cut the corners of modules, most of all where two of them meet. Such a piece belongs to neither edge.
+// Contours cut the corners of modules, most of all of blurred ones and where two modules meet.
 bool IsCutCorner(const OV_ContourLine& before, const OV_ContourLine& piece, const OV_ContourLine& behind) {
-    constexpr int kLeastTurn = 20, kSharpestCorner = 120, kFlattestCorner = 60;
+    constexpr int kLeastTurn = 20, kFlattestCorner = 45, kSharpestCorner = 135;
     const int first = AngleDifference(piece.CalcAngle(), before.CalcAngle()),
               second = AngleDifference(behind.CalcAngle(), piece.CalcAngle()), corner = std::abs(first + second);
     return std::min(std::abs(first), std::abs(second)) >= kLeastTurn && corner >= kFlattestCorner &&
-           corner <= kSharpestCorner && piece.GetRealLength() < std::min(before.GetRealLength(), behind.GetRealLength());
+           corner <= kSharpestCorner &&
+           piece.GetRealLength() < std::min(before.GetRealLength(), behind.GetRealLength());
 }
 
-// The lines come contour by contour, in their order there.
-std::vector<OV_ContourLine> WithoutCutCorners(const std::vector<OV_ContourLine>& lines) {
+// Joins the edges on both sides of a cut: halfway to where they would meet, since short edges lean a little.
+bool JoinAcrossCut(OV_ContourLine& before, const OV_ContourLine& piece, OV_ContourLine& behind) {
+    const OVPoint_<int> cut = piece.GetMidPoint();
+    OVPoint_<int> corner;
+    if (!IsCutCorner(before, piece, behind) || !CalcLinesIntersection(before, behind, corner) ||
+        corner.DistanceTo(cut) > piece.GetRealLength()) {
+        return false;
+    }
+    const OVPoint_<int> joint((corner.x + cut.x) / 2, (corner.y + cut.y) / 2);
+    before.SetVertices(before.GetStartPoint(), joint);
+    behind.SetVertices(joint, behind.GetEndPoint());
+    return true;
+}
+
+// The lines of one contour, in its order.
+void SharpenCorners(std::vector<OV_ContourLine>& lines) {
+    constexpr size_t kSidesOfModule = 4;
     std::vector<OV_ContourLine> kept;
-    kept.reserve(lines.size());
-    for (size_t first = 0, end = 0; first < lines.size(); first = end) {
-        while (end < lines.size() && lines[end].GetStartContourId() == lines[first].GetStartContourId()) ++end;
-        for (size_t i = first; i < end; ++i) {
-            const OV_ContourLine &before = lines[i == first ? end - 1 : i - 1],
-                                 &behind = lines[i + 1 == end ? first : i + 1];
-            if (!IsCutCorner(before, lines[i], behind)) kept.push_back(lines[i]);
+    for (size_t next = 1; next <= lines.size(); ++next) {
+        kept.push_back(std::move(lines[next - 1]));
+        // Wide corners are cut several times: then the piece before is looked at again.
+        while (!kept.empty() && kept.size() + lines.size() - next > kSidesOfModule) {
+            OV_ContourLine& before = kept.size() > 1 ? kept[kept.size() - 2] : lines.back();
+            OV_ContourLine& behind = next < lines.size() ? lines[next] : kept.front();
+            if (!JoinAcrossCut(before, kept.back(), behind)) break;
+            kept.pop_back();
         }
     }
-    return kept;
+    lines = std::move(kept);
+}
+
+// The lines come contour by contour.
+std::vector<OV_ContourLine> WithSharpCorners(const std::vector<OV_ContourLine>& lines) {
+    std::vector<OV_ContourLine> sharpened, ofContour;
+    for (auto first = lines.begin(); first != lines.end();) {
+        const auto end = std::find_if(first, lines.end(), [&](const OV_ContourLine& line) {
+            return line.GetStartContourId() != first->GetStartContourId();
+        });
+        ofContour.assign(first, end);
+        SharpenCorners(ofContour);
+        sharpened.insert(sharpened.end(), ofContour.begin(), ofContour.end());
+        first = end;
+    }
+    return sharpened;
 }
 
 OV_ContourLine PieceOf(ContourPoints contour, int contourId, int start, int end) {
@@ -156,7 +189,7 @@ void ResistDeformationByLines::ExtractLines() {
     OVLineImgRegion region(contours, imageLines, kLeastLineLength, INT_MAX);
     region.SetLengthOfMinContourToExtract(MathUtils::truncate(2 * moduleSize));
     region.FindAllContourLines(true, nullptr, kWidestGap);
-    region.MergeLines(WithoutCutCorners(imageLines->GetLinesVec()), -1, kWidestGap, nullptr);
+    region.MergeLines(WithSharpCorners(imageLines->GetLinesVec()), -1, kWidestGap, nullptr);
 
     std::vector<OV_ContourLine>& lines = mContext.lines;
     lines = region.GetLineSet();

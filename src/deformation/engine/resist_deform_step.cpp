@@ -8,6 +8,8 @@
 #include "deformation/gridfit/qr_grid.h"
 #include "deformation/splitter/dm_module_splitter.h"
 #include "deformation/splitter/qr_module_splitter.h"
+#include "main/lvx_barcodezoneformatdetection/code_area_edge_set.h"
+#include "main/lvx_barcodezoneformatdetection/datamatrix_edge_probe.h"
 #include "pipeline/barcode_image_scaling.h"
 #include "pipeline/code_area_transform.h"
 #include "pipeline/function_log.h"
@@ -43,6 +45,23 @@ int ChooseScale(float moduleSize, const OVMatrix& cut) {
     const int scale = MathUtils::truncate(std::ceil(kWantedModule / moduleSize));
     const int side = std::max(cut.GetCols(), cut.GetRows());
     return scale > kAlwaysAllowed && scale > kLargestSide / side ? 1 : scale;
+}
+
+// The line engine expects the solid sides of a DataMatrix code at the left and at the bottom. On bent codes they are
+// seldom both recognised, so every side that was tells where they meet.
+void PutFinderAtLowerLeft(LVX_CodeArea& area) {
+    constexpr int kLowerLeft = 3;
+    const auto votesFor = [&area](int corner) {
+        return CountEdgesOfFinder(corner, [&area](int edge) { return area.edgeStates[edge].status; });
+    };
+    int best = kLowerLeft;
+    for (int corner = 0; corner < kLowerLeft; ++corner) {
+        if (votesFor(corner) > votesFor(best)) best = corner;
+    }
+    if (best == kLowerLeft) return;
+    CodeAreaEdgeSet(&area).ReorderVertices(best + 1);
+    std::rotate(area.edgeVerified, area.edgeVerified + best + 1, std::end(area.edgeVerified));
+    area.SetAngle(area.GetOrientationAngle(360));
 }
 
 bool CutOut(const OVMatrix& image, BentCode& code) {
@@ -143,6 +162,7 @@ void CalcResistDeformImgInfo(const OVRef<OVMatrix>& image, OVRef<OVMatrix>& outI
     BentCode code;
     code.codeArea = codeArea->Clone();
     if (mode == DRM_BROAD_WARP) std::ranges::fill(code.codeArea->edgeVerified, false);  // every side may be curved
+    if (!code.IsQr()) PutFinderAtLowerLeft(*code.codeArea);
     if (!CutOut(*image, code)) return;
     StraightenOut(*modeSetting, *taskSetting, contourImage, code);
     if (!code.upright && !code.result) return;

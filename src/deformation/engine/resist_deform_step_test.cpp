@@ -69,6 +69,26 @@ TEST(ResistDeformStep, TheTransformLeadsToTheUprightCode) {
     }
 }
 
+// Of the sides of bent codes, few are known: here a solid and an alternating one.
+TEST(ResistDeformStep, DataMatrixCodesMayBeginAtAnyCorner) {
+    constexpr int kUnknown = 5, kSolid = 0, kAlternating = 1;
+    constexpr int kSides[4] = {kUnknown, kAlternating, kSolid, kUnknown};
+    const SymbolPicture picture = DrawBentDataMatrix(20);
+    for (int first = 0; first < 4; ++first) {
+        Zone zone(picture, BFG_DATAMATRIX);
+        const OVQuadPoints corners = zone.area->GetVertices();
+        zone.area->ReorderVertices(first);
+        zone.area->angle = 90 * first;
+        for (int i = 0; i < 4; ++i) zone.area->edgeStates[i].status = kSides[(i + first) % 4];
+        zone.Straighten(DRM_DEWRINKLE);
+        ASSERT_TRUE(zone.upright) << first;
+        const OVQuadPoints mapped = OVTransform::CalOperatePts(corners, zone.transform.get());
+        for (size_t i = 0; i < 4; ++i) {
+            EXPECT_LE(mapped[i].DistanceTo(zone.area->GetVertices()[i]), 1.5 * zone.area->moduleSize) << first;
+        }
+    }
+}
+
 TEST(ResistDeformStep, SplitCodesAreReadAtOnce) {
     int read = 0, readUpright = 0;
     for (double bend = 2; bend < 36; bend += 2) {

@@ -168,6 +168,9 @@ bool LVX1DContourLocator::MakeZone(const Row& row, BarBlockGroup& group, std::ve
         JudgeStackedCode(bounded, group, area);
     } else {
         area->formats.AddFormats(BFG_LINEAR | BFG_PDF417 | BFG_DATABAR);
+        // Four plain bars may be the stop pattern of MicroPDF417.
+        constexpr int kBarsOfMicroPattern = 4;
+        if (row.Count() <= kBarsOfMicroPattern) area->formats.AddFormats(BFG_MICRO_PDF417);
     }
     RemoveUnwantedFormats(row, members, *area);
     area->angle = area->GetOrientationAngle(360);
@@ -257,8 +260,9 @@ void LVX1DContourLocator::JudgeStackedCode(const Row& row, const BarBlockGroup& 
         record.minCodewordWidth *= kModulesOfCodeword;
         record.maxCodewordWidth *= kModulesOfCodeword;
     }
-    // Without both patterns it may as well be a linear code whose bars are frayed.
-    if (!record.startFound || !record.stopFound) area->formats.AddFormats(BFG_LINEAR | BFG_DATABAR);
+    // Without both patterns it may as well be a linear code whose bars are frayed, or a MicroPDF417 code of few rows,
+    // whose bars are hardly ragged.
+    if (!record.startFound || !record.stopFound) area->formats.AddFormats(BFG_LINEAR | BFG_DATABAR | BFG_MICRO_PDF417);
     record.locatorScore = start.ragged + stop.ragged > 0 ? 100 : 0;
     record.locatedByScan = group.edgeOppositeCount != group.edgeAlongCount;
     if (isReversed) {

@@ -164,12 +164,12 @@ private:
 
     bool IsAlike(int index, int direction, const OVQuadPoints& region) const {
         const Line &line = mLines[index], &extreme = mLines[ExtremeOf(direction)];
-        const int angle = line.GetAngle(180), toSeed = std::abs(angle - mSeedAngle);
-        if (toSeed >= 15 && toSeed <= 165) return false;
         const float length = line.GetRealLength(), difference = std::fabs(length - mLength);
         if (difference > 0.35f * mLength || !IsPointInQuad(line.GetMidPoint(), region)) return false;
         if (difference >= 0.2f * mLength && std::fabs(length - extreme.GetRealLength()) >= 0.12f * mLength)
             return false;
+        const int angle = line.GetAngle(180), toSeed = std::abs(angle - mSeedAngle);  // costs most, so it comes last
+        if (toSeed >= 15 && toSeed <= 165) return false;
         const int toExtreme = std::abs(angle - extreme.GetAngle(180));
         return std::min(toSeed, toExtreme) <= mAngleTolerance || std::max(toSeed, toExtreme) >= 180 - mAngleTolerance;
     }

@@ -24,7 +24,7 @@ public:
         mAreas.clear();
         mContext.isMorphed = false;
         mContext.workImage = MakeOVRefOfObject<OVMatrix>(mContext.binaryImage);
-        if (withoutHoles) EraseRings();
+        if (withoutHoles) EraseRings(*mContext.workImage);
         mSource = mContext.workImage;
 
         bool hasContours = withoutHoles;
@@ -58,17 +58,18 @@ private:
     };
 
     // What surrounds paper is no mark, but letters and frames.
-    void EraseRings() {
-        const auto contours = MakeOVRefOfObject<OVContourImg>(mContext.workImage, INT32_MAX, nullptr, 1);
-        const auto cleaned = MakeOVRefOfObject<OVMatrix>(*mContext.workImage);
+    void EraseRings(OVMatrix& image) {
+        const OVMatrix& binary = mContext.binaryImage;
+        const OVRect_<int> whole(0, 0, binary.GetCols(), binary.GetRows());
+        const auto contours =
+            MakeOVRefOfObject<OVContourImg>(MakeOVRefOfObject<OVMatrix>(binary, whole, false), INT32_MAX, nullptr, 1);
         const std::vector<ContourPoints>& points = contours->GetContourSet();
         for (size_t i = 0; i < points.size(); ++i) {
             if (contours->GetContourLevelIdx(static_cast<int>(i)) == 1) {
-                OV_ImageProcess::ClearContourRange(*cleaned, points[i]);
+                OV_ImageProcess::ClearContourRange(image, points[i]);
             }
         }
         mContext.contourImage = contours;
-        mContext.workImage = cleaned;
     }
 
     void StartTrial() {

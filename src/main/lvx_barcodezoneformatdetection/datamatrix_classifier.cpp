@@ -76,12 +76,8 @@ void DataMatrixClassifier::ComputeFeatures() {
 
 // By how well the edges found so far fit to a finder at each corner.
 void DataMatrixClassifier::TryLikelyCorners() {
-    const auto is = [&](int edge, int status) { return mEdges[edge & 3].GetStatus() == status; };
     int votes[4], corners[4] = {0, 1, 2, 3};
-    for (int i = 0; i < 4; ++i) {
-        votes[i] =
-            is(i, DMES_SOLID) + is(i + 3, DMES_SOLID) + is(i + 1, DMES_ALTERNATING) + is(i + 2, DMES_ALTERNATING);
-    }
+    for (int i = 0; i < 4; ++i) votes[i] = CountEdgesOfFinder(i, [&](int edge) { return mEdges[edge].GetStatus(); });
     std::stable_sort(corners, corners + 4, [&](int a, int b) { return votes[a] > votes[b]; });
     for (int corner : corners) {
         if (votes[corner] == 0 || TryFinderCorner(corner)) return;

@@ -20,6 +20,13 @@ enum DataMatrixEdgeStatus : int {
     DMES_UNDECIDED = 5,
 };
 
+// How many edges are as a finder asks whose solid sides meet at that corner. `statusOf` answers for one edge.
+template <class StatusOf>
+int CountEdgesOfFinder(int corner, const StatusOf& statusOf) {
+    return (statusOf(corner) == DMES_SOLID) + (statusOf((corner + 3) & 3) == DMES_SOLID) +
+           (statusOf((corner + 1) & 3) == DMES_ALTERNATING) + (statusOf((corner + 2) & 3) == DMES_ALTERNATING);
+}
+
 // Judges the runs along a line of `length` pixels. The ink percentage keeps its largest value over several calls;
 // module size and score are left alone where the runs don't tell them.
 int AnalyzeAlternatingRuns(const std::vector<SegmentInfo>& runs, bool startsWithInk, int length, float& moduleSize,

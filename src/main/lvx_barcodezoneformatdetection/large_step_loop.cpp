@@ -1,6 +1,5 @@
 #include <algorithm>
 
-#include "main/lvx_barcodezoneformatdetection/border_alignment.h"
 #include "main/lvx_barcodezoneformatdetection/bound_judge.h"
 #include "main/lvx_barcodezoneformatdetection/code_area_bound_detector.h"
 #include "main/lvx_barcodezoneformatdetection/datamatrix_edge_score.h"
@@ -86,9 +85,6 @@ void CodeAreaBoundDetector::AdjustBoundsByLargeStep() {
         area.SetVertices(entryVertices);
     }
     if (formats.IsFormat(BFG_LINEAR)) RefineLinearByHalves();
-    if (formats.IsFormat(BFG_DATABAR) && area.IsConvex()) {
-        AlignBorders(*image, edgeSet->sideCodes, area.moduleSize, true, area);
-    }
 }
 
 // Gives stacked codes another chance where one of their rows was taken for a linear code.

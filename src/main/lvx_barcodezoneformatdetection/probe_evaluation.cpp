@@ -173,6 +173,8 @@ void BdAdjusterBase::EvaluateProbeLine(Probe& probe, int edgeIndex) {
         }
     }
 
+    // A line that crosses the code has ink inside wherever it lies; that makes it no better than its neighbours.
+    if (probe.status == BLS_INSIDE && GetInnerDistance(groups, moduleSize) == 0) sideScore = 0;
     probe.sideScore = sideScore;
     probe.outerScore = ScoreOutside(probe, moduleSize);
     probe.score = probe.sideScore + probe.outerScore;

@@ -1,7 +1,6 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "main/lvx_barcodezoneformatdetection/border_alignment.h"
 #include "main/lvx_barcodezoneformatdetection/code_area_bound_detector.h"
 #include "main/lvx_barcodezoneformatdetection/datamatrix_edge_score.h"
 #include "pipeline/function_log.h"
@@ -106,10 +105,6 @@ void CodeAreaBoundDetector::AdjustBoundsBySmallStep() {
         isDone = isDone || HasGrownOutOfLinearCode();
         OVLog::m_instance.WriteTextLog(9, "stopIter %d", isDone);
         isDone = isDone || !area.IsConvex();
-    }
-    // Bars and stacked rows show their direction well enough.
-    if (!IsLinearFamily(area.formats.groups) && area.IsConvex()) {
-        AlignBorders(*image, edgeSet->sideCodes, area.moduleSize, false, area);
     }
 }
 

@@ -1,7 +1,6 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "main/lvx_barcodezoneformatdetection/border_alignment.h"
 #include "main/lvx_barcodezoneformatdetection/code_area_bound_detector.h"
 #include "main/lvx_barcodezoneformatdetection/format_feature_bounds.h"
 #include "pipeline/geometry_helpers.h"
@@ -141,7 +140,6 @@ void CodeAreaBoundDetector::RefineQRByFinders() {
         edge.SetVertices(found.GetStartPoint(), found.GetEndPoint());
     }
     mCodeArea->InitQuad();
-    if (mCodeArea->IsConvex()) AlignBorders(*image, edgeSet->sideCodes, mCodeArea->moduleSize, false, *mCodeArea);
 }
 
 // Two linear codes above each other, or one beside print: takes the half that looks like a code, and its ends anew.

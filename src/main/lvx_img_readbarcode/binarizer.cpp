@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <numeric>
 #include <utility>
 #include <vector>
 
@@ -215,21 +216,21 @@ Range NeighbourRange(int index, int count) {
     return {middle - kNeighbours, middle + kNeighbours + 1};
 }
 
-int AverageBlackPoint(const std::vector<int>& points, const BlockGrid& grid, Range columns, Range rows) {
-    int sum = 0;
-    for (int row = rows.first; row < rows.end; row++) {
-        const int* line = &points[size_t(row) * grid.columns];
-        for (int column = columns.first; column < columns.end; column++) sum += line[column];
-    }
-    return sum / ((columns.end - columns.first) * (rows.end - rows.first));
-}
-
 // The threshold of each pixel in a row of blocks. What two blocks share is black by either of them.
-void FillThresholds(const std::vector<int>& points, const BlockGrid& grid, int row, std::vector<uint8_t>& thresholds) {
+void FillThresholds(const std::vector<int>& points, const BlockGrid& grid, int row, std::vector<int>& columnSums,
+                    std::vector<uint8_t>& thresholds) {
     std::fill(thresholds.begin(), thresholds.end(), uint8_t(0));
     const Range rows = NeighbourRange(row, grid.rows);
+    columnSums.assign(grid.columns, 0);
+    for (int y = rows.first; y < rows.end; y++) {
+        const int* line = &points[size_t(y) * grid.columns];
+        for (int column = 0; column < grid.columns; column++) columnSums[column] += line[column];
+    }
     for (int column = 0; column < grid.columns; column++) {
-        const int threshold = AverageBlackPoint(points, grid, NeighbourRange(column, grid.columns), rows);
+        const Range columns = NeighbourRange(column, grid.columns);
+        const int sum =
+            std::accumulate(&columnSums[columns.first], &columnSums[columns.first] + (columns.end - columns.first), 0);
+        const int threshold = sum / ((columns.end - columns.first) * (rows.end - rows.first));
         uint8_t* block = &thresholds[grid.left(column)];
         for (int x = 0; x < grid.blockWidth; x++) block[x] = std::max(block[x], uint8_t(threshold));
     }
@@ -264,9 +265,10 @@ void HybridBinarizer::binarizeBlocks() {
     }
 
     const int width = image.GetCols();
+    std::vector<int> columnSums;
     std::vector<uint8_t> thresholds(width);
     for (int row = 0; row < grid.rows; row++) {
-        FillThresholds(points, grid, row, thresholds);
+        FillThresholds(points, grid, row, columnSums, thresholds);
         for (int y = grid.top(row); y < grid.top(row) + grid.blockHeight; y++) {
             const uint8_t* pixels = image.ptr(y);
             if (outputToMatrix) {

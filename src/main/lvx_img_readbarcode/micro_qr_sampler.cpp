@@ -6,7 +6,6 @@
 
 #include "main/lvx_img_readbarcode/finder_search.h"
 #include "main/lvx_img_readbarcode/grid_sampler.h"
-#include "main/lvx_img_readbarcode/micro_qr_grid.h"
 #include "main/lvx_img_readbarcode/white_rectangle.h"
 #include "pipeline/decode_hints.h"
 #include "platform/base/mathutils.h"
@@ -167,22 +166,6 @@ void SampleModules(const LVXMicroQRModuleSampler& sampler, LVXSamplerResult& res
     result.SetConfidence(confidence);
 }
 
-OVRef<LVXSamplerResult> DescribeGrid(LVXMicroQRModuleSampler& sampler, const MicroQRGrid& grid) {
-    LVXSamplerResult::Points points;
-    for (const OVPoint_<float>& corner : grid.corners) {
-        points.push_back(MakeOVRefOfObject<ResultPoint>(corner.x, corner.y));
-    }
-    const float width = ResultPoint::distance(*points[0], *points[1]);
-    const float height = ResultPoint::distance(*points[0], *points[3]);
-    const float moduleSize = (width + height) / float(2 * grid.dimension);
-    const OVRef<OVMatrix> transform =
-        sampler.CreateTransform(points[0], points[1], points[3], points[2], grid.dimension, grid.dimension);
-    auto result = MakeOVRefOfObject<LVXSamplerResult>(points, transform, moduleSize, MathUtils::round(width),
-                                                      MathUtils::round(height), false);
-    result->SetModuleGridSize(grid.dimension, 0);
-    return result;
-}
-
 }  // namespace
 
 LVXMicroQRModuleSampler::LVXMicroQRModuleSampler(OVRef<OVMatrix> binaryImage, OVRef<OVMatrix> greyImage,
@@ -212,18 +195,6 @@ void SampleMicroQRCode(std::vector<OVRef<LVXSamplerResult>>& results, OVRef<OVMa
     if (!result) return;
     SampleModules(sampler, *result, moduleGrey);
     if (result->GetBitMatrix()) results.push_back(result);
-}
-
-OVRef<LVXSamplerResult> SampleMicroQRByCorners(OVRef<OVMatrix>& binaryImage, OVRef<OVMatrix>& greyImage,
-                                               OVRef<OVMatrix>& moduleGrey, const LVX_CodeArea& codeArea,
-                                               DecodeHints* hints) {
-    if (!binaryImage || binaryImage->empty()) return {};
-    const MicroQRGrid grid = FitMicroQRGrid(*binaryImage, codeArea.GetVertices());
-    if (grid.dimension == 0) return {};
-    LVXMicroQRModuleSampler sampler(binaryImage, greyImage, hints);
-    const OVRef<LVXSamplerResult> result = DescribeGrid(sampler, grid);
-    SampleModules(sampler, *result, moduleGrey);
-    return result->GetBitMatrix() ? result : nullptr;
 }
 
 }  // namespace orvane::lvx

@@ -21,9 +21,4 @@ void SampleMicroQRCode(std::vector<OVRef<LVXSamplerResult>>& results, OVRef<OVMa
                        OVRef<OVMatrix>& greyImage, OVRef<OVMatrix>& moduleGrey, LVX_CodeArea* codeArea,
                        DecodeHints* hints);
 
-// The symbol between the corners that localization has found, in perspective too. Empty without its known modules.
-OVRef<LVXSamplerResult> SampleMicroQRByCorners(OVRef<OVMatrix>& binaryImage, OVRef<OVMatrix>& greyImage,
-                                               OVRef<OVMatrix>& moduleGrey, const LVX_CodeArea& codeArea,
-                                               DecodeHints* hints);
-
 }  // namespace orvane::lvx

@@ -57,7 +57,7 @@ std::vector<int> FindEdgeExtrema(const std::vector<float>& darkness, int first, 
         }
     }
     // The next codeword's bar begins there; what falls off behind it isn't seen whole.
-    if (darkness[end] - darkness[anchor] > change) add(anchor, end, true);
+    if (std::max(darkness[candidate], darkness[end]) - darkness[anchor] > change) add(anchor, end, true);
     if (centres.size() % 2 == 1) centres.pop_back();
     return centres;
 }
@@ -189,7 +189,7 @@ void CollectElementCandidates(CellElements& cell, int boundaries) {
         candidates.push_back(static_cast<float>(transition));
         if (cell.extents[k].width >= 0 || k == boundaries - 1) {
             const float slope = cell.SlopeAt(transition), limit = std::abs(kTolerance * slope);
-            const int right = k == boundaries - 1 ? last : std::min(cell.extents[k].centre, last);
+            const int right = k == kElements ? last : std::min(std::max(cell.extents[k].centre, transition), last);
             const int left = k == 0 ? 0 : std::max(cell.extents[k - 1].centre, 0);
             for (int i = left; i <= right; ++i) {
                 if (i != transition && std::abs(cell.SlopeAt(i) - slope) < limit) {

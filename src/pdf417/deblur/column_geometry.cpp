@@ -166,7 +166,8 @@ void ComputePatternMedians(SymbolMeasures& symbol, const Points& startPoints, co
     if (symbol.stopX > 0 && symbol.stopX < symbol.startX) std::swap(symbol.startX, symbol.stopX);
 }
 
-void RefineColumnCount(SymbolMeasures& symbol, const PDF417PatternInfo& patterns) {
+void RefineColumnCount(SymbolMeasures& symbol, const PDF417PatternInfo& patterns,
+                       const std::function<int(float)>& countIntervals) {
     if (symbol.indicatorSides != 3) return;
     if (symbol.intervals < kIndicatorColumns) {
         symbol.intervals = -1;
@@ -174,8 +175,7 @@ void RefineColumnCount(SymbolMeasures& symbol, const PDF417PatternInfo& patterns
     }
     const float span = symbol.stopX - symbol.startX, width = GetPatternWidth(patterns, symbol.codewordWidth);
     if (!(symbol.codewordWidth > 0) || !(width > 0)) return;
-    const int byVotes = static_cast<int>(span / symbol.codewordWidth + 0.5f);
-    const int byPatterns = static_cast<int>(span / width + 0.5f);
+    const int byVotes = countIntervals(span / symbol.codewordWidth), byPatterns = countIntervals(span / width);
     const bool isCloser = std::abs(byVotes - byPatterns) < std::abs(byVotes - symbol.intervals);
     SettleColumnCount(symbol, isCloser ? byPatterns : symbol.intervals);
 }
@@ -218,7 +218,10 @@ std::vector<int> ScanMicroColumnBoundaries(SymbolMeasures& symbol, const SymbolP
     const bool beginsWithCodeword = symbol.isComponentA && symbol.intervals == 5;
     if (symbol.intervals > 4) symbol.centreInterval = beginsWithCodeword ? 1 : symbol.intervals == 6 ? 2 : 3;
 
-    SetScanEnds(scan, symbol, picture, 0);
+    SymbolPicture sides = picture;
+    if (picture.HasNoPattern())
+        sides.patterns.startFound = sides.patterns.stopFound = true;  // the zone is all there is
+    SetScanEnds(scan, symbol, sides, 0);
     const int intervals = symbol.intervals;
     scan.intervalWidth = [&symbol, &scan, intervals, beginsWithCodeword](int number) {
         const int interval = scan.isForward ? number : intervals - 1 - number;

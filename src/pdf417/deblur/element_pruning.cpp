@@ -91,18 +91,18 @@ private:
         const bool isRightAlike = std::abs(mStrengths[edge] - mStrengths[right]) < kAlike;
         int middle = edge, narrowest = GapWidth(edge, 0);
         if (narrowest == 0) narrowest = INT_MAX;
-        const auto consider = [&](int candidate, int width, bool isOuter) {
-            if (isOuter || width == 0 || width >= narrowest) return;
+        const auto consider = [&](int candidate, int width, bool isOuter, bool winsTies) {
+            if (isOuter || width == 0 || width > narrowest || (width == narrowest && !winsTies)) return;
             narrowest = width;
             middle = candidate;
         };
-        if (isLeftAlike) consider(left, GapWidth(edge, -1), left == mFirst);
-        if (isRightAlike) consider(right, GapWidth(edge, 1), right == mLast);
+        if (isLeftAlike) consider(left, GapWidth(edge, -1), left == mFirst, isRightAlike);
+        if (isRightAlike) consider(right, GapWidth(edge, 1), right == mLast, false);
         return middle;
     }
 
     bool Merge(int middle) {
-        const int left = FindFrom(middle - 1, -1, true), right = FindFrom(middle + 1, 1, false);
+        const int left = FindFrom(middle - 1, -1, false), right = FindFrom(middle + 1, 1, false);
         if (left < mFirst || right < 0 || right > mLast) return false;
         for (int k = left + 1; k < right; ++k) mStates[k] = State::kRemoved;
         const int weaker = mStrengths[left] <= mStrengths[right] ? left : right;

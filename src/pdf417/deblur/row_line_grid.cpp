@@ -85,12 +85,10 @@ private:
         if (expected < 0 || !fits(expected)) return false;
         EdgeCell& cell = grid.At(line, column);
         cell = RefineEdgeRow(Image(), expected, mReach, RangeOf(column));
-        if (!fits(cell.y)) {
-            cell.y = -1;
-            return false;
-        }
         if (cell.score < leastScore) cell = {expected, EdgeCell::kEstimated};
-        return true;
+        if (fits(cell.y)) return true;
+        cell.y = -1;
+        return false;
     }
 
     // From the nearest columns on both sides that are good; nothing without any.

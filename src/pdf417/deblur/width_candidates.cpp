@@ -329,7 +329,7 @@ private:
     std::vector<Segment> CollectSegments() const {
         std::vector<Segment> segments;
         int anchor = -1;
-        for (int k = 0; k <= mEnd; ++k) {
+        for (int k = 0; k < mEnd; ++k) {
             if (!mIsAnchor[k]) continue;
             if (anchor < 0 && k > 0) segments.push_back(CollectPathsFrom(0, true));
             if (anchor >= 0) {
@@ -337,7 +337,7 @@ private:
             }
             anchor = k;
         }
-        if (anchor >= 0 && anchor < mEnd) segments.push_back(CollectPathsFrom(mEnd - 1, false));
+        if (anchor >= 0) segments.push_back(CollectPathsFrom(mEnd - 1, false));
         return segments;
     }
 
@@ -424,7 +424,8 @@ std::vector<WidthSequenceCandidate> SplitMergedElements(const std::vector<WidthS
                  x = static_cast<int>(x + step)) {
                 std::vector<int> split = counts;
                 if (!SplitElementWidth(split, element, static_cast<float>(x - from), moduleWidth)) continue;
-                if (IsCodewordPattern(split, row)) found.push_back({split, {}, 0});
+                if (IsCodewordPattern(split, row))
+                    found.push_back({split, {candidate.edges.front(), candidate.edges.back()}, 0});
             }
             if (counts[element] > kVeryWide) break;
         }

@@ -132,7 +132,11 @@ PDF417_Deblur::Reading PDF417_Deblur::Run(const OVMatrix& greyImage, LVX_CodeAre
     if (boundaries.size() < kFewestBoundaries || boundaries.size() > kMostBoundaries) return {};
     m_symbol.intervals = static_cast<int>(boundaries.size()) - 1;
     const bool hasBothIndicators = m_picture.HasBothPatterns() || m_symbol.indicatorSides == 3;
-    m_symbol.dataColumns = m_symbol.intervals - (hasBothIndicators ? kIndicatorColumns : 1);
+    // A pattern that wasn't seen may be there all the same, and count for one more interval than the indicators.
+    const bool hasUnseenPattern = m_symbol.dataColumns >= 1 && m_symbol.intervals - m_symbol.dataColumns == 3;
+    if (hasBothIndicators || !hasUnseenPattern) {
+        m_symbol.dataColumns = m_symbol.intervals - (hasBothIndicators ? kIndicatorColumns : 1);
+    }
     m_symbol.codewordWidth = float(boundaries.back() - boundaries.front()) / m_symbol.intervals;
     m_symbol.moduleWidth = m_symbol.codewordWidth / kSymbolModules;
 

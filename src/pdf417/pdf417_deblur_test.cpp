@@ -8,6 +8,7 @@
 #include <string>
 #include <tuple>
 
+#include "testing/fuzz_run.h"
 #include "testing/picture_matrix.h"
 #include "testing/symbol_picture.h"
 
@@ -116,6 +117,14 @@ TEST(PDF417Deblur, ReadsSymbolsOfWhichOnePatternWasSeen) {
         symbol.area->SetVertices(zone);
         EXPECT_EQ(Read<PDF417_Deblur>(symbol, {}), "ONE PATTERN") << isStartSeen;
         EXPECT_NEAR(symbol.area->GetVertices()[2].y, bottom, 5) << isStartSeen;
+
+        constexpr int kLevel = 2;
+        const PDF417_Deblur::DecodeInfos infos = CountedBefore(symbol, 4, 40);
+        for (const auto& info : infos) {
+            info->sides = isStartSeen ? 2 : 1;
+            info->ecLevel = kLevel;
+        }
+        EXPECT_EQ(Read<PDF417_Deblur>(symbol, infos), "ONE PATTERN") << isStartSeen << ", counted before";
     }
 }
 
@@ -165,6 +174,63 @@ TEST(PDF417Deblur, VotesTheSizeOfTheSymbol) {
     EXPECT_EQ(deblur.GetSymbol().rows, 10) << "the smaller of equal ones";
     EXPECT_EQ(deblur.GetSymbol().intervals, 7);
     EXPECT_EQ(deblur.GetCandidateHint(), 4);
+}
+
+// What an attempt may hand on when it took something else for the symbol.
+OVRef<PDF417DecodeInfo> MakeWildInfo(std::mt19937& random) {
+    const auto info = orvane::MakeOVRefOfObject<PDF417DecodeInfo>();
+    const auto pick = [&random](int least, int most) { return least + int(random() % (most - least + 1)); };
+    info->rowCount = pick(-1, 95);
+    info->columnCount = pick(-1, 35);
+    info->ecLevel = pick(-1, 9);
+    info->sides = uint8_t(pick(0, 3));
+    info->codewordWidth = float(pick(-1, 200));
+    info->upsideDown = pick(0, 1) == 1;
+    info->ccA = pick(0, 1) == 1;
+    for (auto& point : info->points) point.Set(pick(-50, 700), pick(-50, 400));
+    if (info->rowCount < 1 || info->columnCount < 1 || pick(0, 1) == 0) return info;
+    info->valueVotes = orvane::MakeOVRefOfObject<ValueVotes>(info->rowCount, info->columnCount + pick(1, 2));
+    for (std::vector<RankedValue>& values : info->valueVotes->cells) {
+        for (int i = pick(0, 2); i > 0; --i) values.push_back({pick(-1, 1000), pick(0, 9), pick(-1, 0x1FFFF)});
+    }
+    return info;
+}
+
+TEST(SlowPDF417DeblurFuzz, WildZonesAndCounts) {
+    constexpr int kSeconds = 5;
+    orvane::testing::FuzzRun run(kSeconds);
+    const Symbol pdf417("55", "FUZZED", 4, {.modulePixels = 3, .blurModules = 0.3}, run.random);
+    const Symbol micro("84", "FUZZED", 3, {.modulePixels = 3, .blurModules = 0.3}, run.random);
+    do {
+        run.StartRound();
+        const auto pick = [&run](int least, int most) { return least + int(run.random() % (most - least + 1)); };
+        const OVMatrix& whole = pick(0, 1) ? *pdf417.image : *micro.image;
+        const OVMatrix image(whole, orvane::OVRect_<int>(pick(-20, 60), pick(-20, 60), pick(20, 500), pick(5, 300)));
+        if (image.empty()) continue;
+        const auto area = orvane::MakeOVRefOfObject<orvane::lvx::LVX_CodeArea>(image.GetCols(), image.GetRows());
+        const int right = image.GetCols(), bottom = image.GetRows();
+        orvane::OVQuadPoints zone{{{0, 0}, {right, 0}, {right, bottom}, {0, bottom}}};
+        for (auto& corner : zone) corner.Set(corner.x + pick(-30, 30), corner.y + pick(-30, 30));
+        area->SetVertices(zone);
+        area->pdf417.startFound = pick(0, 1);
+        area->pdf417.stopFound = pick(0, 1);
+        area->pdf417.minCodewordWidth = float(pick(-1, 120));
+        area->pdf417.maxCodewordWidth = area->pdf417.minCodewordWidth + float(pick(0, 5));
+        PDF417_Deblur::DecodeInfos infos;
+        for (int i = pick(0, 3); i > 0; --i) infos.push_back(MakeWildInfo(run.random));
+        for (const bool isMicro : {false, true}) {
+            const auto read = [&](auto&& deblur) {
+                deblur.SetDecodeInfos(&infos);
+                deblur.CollectVotes(infos);
+                deblur.Run(image, *area, 1);
+            };
+            if (isMicro) {
+                read(MicroPDF417_Deblur(nullptr, nullptr));
+            } else {
+                read(PDF417_Deblur(nullptr, nullptr));
+            }
+        }
+    } while (run.HasTime());
 }
 
 }  // namespace

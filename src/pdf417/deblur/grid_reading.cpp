@@ -154,24 +154,20 @@ private:
     // The intervals that hold data, by what was counted before or by the symbol's own indicators.
     bool ChooseColumns(float correction) {
         constexpr int kMostIntervals = 62, kMostRows = 90, kLeastRows = 3;
-        const bool hasStart = mPicture.patterns.startFound;
-        if (mFirstInterval < 0) {
-            const bool hasLeftIndicator = hasStart || (mSymbol.indicatorSides & 2) != 0 ||
-                                          static_cast<int>(mBoundaries.size()) - 3 == mSymbol.dataColumns;
-            mFirstInterval = hasLeftIndicator ? 1 : 0;
-        }
         if (mSymbol.ecLevel < 0) {
             const int lines = mRequest.grid.GetLineCount() - 1;
             const IndicatorReading reading =
                 ReadRowIndicators(mSymbol, mPicture, mBoundaries, mRequest.grid, lines, correction, mNarrowWidths);
             if (reading.ecLevel < 0 || reading.dataColumns < 1 || reading.rows < kLeastRows) return false;
-            const int others = mSymbol.intervals - reading.dataColumns;
-            mFirstInterval = hasStart ? 1 : std::clamp(others - 1, 0, 2);  // the scan began behind a start pattern
             mSymbol.dataColumns = reading.dataColumns;
             mSymbol.rows = reading.rows;
             mSymbol.ecLevel = reading.ecLevel;
             mSymbol.isUpsideDown |= reading.isUpsideDown;
         }
+        const int others = static_cast<int>(mBoundaries.size()) - 1 - mSymbol.dataColumns;
+        const bool beginsBehindStart = mPicture.patterns.startFound || mSymbol.startX >= 0;
+        const bool hasLeftIndicator = beginsBehindStart || (mSymbol.indicatorSides & 2) != 0;
+        mFirstInterval = beginsBehindStart || others < 2 ? int(hasLeftIndicator) : std::min(others - 1, 2);
         return mSymbol.dataColumns >= 1 && mSymbol.dataColumns <= kMostIntervals && mSymbol.rows >= kLeastRows &&
                mSymbol.rows <= kMostRows && mFirstInterval + mSymbol.dataColumns < static_cast<int>(mBoundaries.size());
     }
@@ -226,7 +222,7 @@ private:
         }
     }
 
-    int mFirstInterval = -1;                        // that holds data
+    int mFirstInterval = 0;                         // that holds data
     std::vector<std::vector<EdgeRecord>> mRecords;  // complete readings by data column
 };
 

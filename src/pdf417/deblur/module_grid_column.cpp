@@ -19,13 +19,13 @@ using namespace orvane::lvx;
 OV_LineSegmentEnhanced RefineSide(const OVMatrix& strip, const OV_LineSegmentEnhanced& side, int reach,
                                   PixelRect margin) {
     constexpr int kMostDegrees = 10;
-    int dark = 0, light = 0;
-    if (!IdentifyCriticalGreyScaleInRect(strip, margin, dark, light)) return side;
+    int firstLevel = 0, threshold = 0;
+    if (!IdentifyCriticalGreyScaleInRect(strip, margin, firstLevel, threshold)) return side;
     BoundaryRefineContext context(&strip, nullptr);
     OV_LineSegmentEnhanced refined = side;
     bool lightAtLargerCoordinate = false;
-    RefineBoundaryLineOnBinaryImage(context, lightAtLargerCoordinate, side, reach, kMostDegrees, (dark + light) / 2,
-                                    refined, SHIFT_BOTH, false);
+    RefineBoundaryLineOnBinaryImage(context, lightAtLargerCoordinate, side, reach, kMostDegrees, threshold, refined,
+                                    SHIFT_BOTH, false);
     return refined;
 }
 

@@ -11,15 +11,6 @@
 namespace orvane::lvx {
 namespace {
 
-// Nothing in such a code tells where it begins, and zones of bars may begin at either end.
-void TurnUpright(LVX_CodeArea& zone) {
-    OVQuadPoints corners = zone.GetVertices();
-    if (corners[0].x <= corners[1].x) return;
-    std::rotate(corners.begin(), corners.begin() + 2, corners.end());
-    zone.SetVertices(corners);
-    zone.SetAngle(zone.GetOrientationAngle(360));
-}
-
 // The zone with the track above it, or the one below.
 OV_Quad ExtendOverTrack(const LVX_CodeArea& zone, bool isAbove) {
     constexpr double kHeights = 1.1, kWidths = 0.1;
@@ -40,7 +31,6 @@ void TryTwoTrackPharmacode(BarcodeDecodeSectionProcesser& processor, OVRef<Decod
     if (!zone.locatedImage) return;
     const OVMatrix& image = *zone.locatedImage;
     const OVRef<LVX_CodeArea> located = zone.CopyCodeArea();
-    TurnUpright(*located);
     for (bool isAbove : {true, false}) {
         const OV_Quad quad = ExtendOverTrack(*located, isAbove);
         const double height = isAbove ? 0.25 : 0.75;
@@ -55,10 +45,7 @@ void TryTwoTrackPharmacode(BarcodeDecodeSectionProcesser& processor, OVRef<Decod
         LVX_CodeArea area(image.GetCols(), image.GetRows());
         area.SetVertices(quad.GetVertices());
         area.formats = BarcodeFormatContainer(BFG_POSTAL);
-        // The zone may begin at either end of the bars. Nothing tells which way up the code stands: as the page does.
-        const OV_LineSegmentEnhanced& first = area.GetEdges()[0];
-        if (first.GetEndPoint().x < first.GetStartPoint().x) area.ReorderVertices(2);
-        area.SetAngle(area.GetOrientationAngle(360));
+        area.SetAngle(located->GetAngle());
         area.moduleSize = located->moduleSize;
         const auto object = MakeOVRefOfObject<LocalizedBarcodeObject>(
             zone.GetSourceImageObject(), BF_PHARMACODE_TWO_TRACK, area, zone.locatedImage, zone.locatedTransform,

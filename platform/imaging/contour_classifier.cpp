@@ -275,15 +275,19 @@ bool IsInBoxOf(const TracedBorder& border, const OVPoint_<int>& p) {
 
 bool HasParallelBars(const OVContourImgBase& image, int contour) {
     constexpr int kLeastBars = 5, kLeastLength = 10, kLargestTurn = 6;
+    constexpr double kLeastShare = 0.25;  // of all that is as large: a line of text has upright strokes too
     const ContourScene scene(*image.GetBinaryImage(), image.GetTracedContours());
     std::vector<CodeConnBlock> bars;
     AppendLightBars(scene, bars);
+    int large = 0;
     for (int32_t i = 0; i < static_cast<int32_t>(scene.borders.size()); ++i) {
         const TracedBorder& border = scene.borders[i];
         if (border.IsHole() || std::hypot(border.right - border.left, border.bottom - border.top) < kLeastLength - 1)
             continue;
+        large += contour < 0 || IsInBoxOf(scene.borders[contour], {border.left, border.top});
         if (const std::optional<Bar> bar = FindBar(scene, MeasureContour(scene, i))) bars.push_back(bar->block);
     }
+    const double leastBars = std::max<double>(kLeastBars, kLeastShare * large);
     std::erase_if(bars, [&](const CodeConnBlock& bar) {
         return bar.longSide < kLeastLength || (contour >= 0 && !IsInBoxOf(scene.borders[contour], bar.centre));
     });
@@ -291,7 +295,7 @@ bool HasParallelBars(const OVContourImgBase& image, int contour) {
         return std::count_if(bars.begin(), bars.end(), [&](const CodeConnBlock& other) {
                    const double ratio = static_cast<double>(other.longSide) / bar.longSide;
                    return ratio >= 0.6 && ratio <= 1.6 && TurnBetween(other.angle, bar.angle) <= kLargestTurn;
-               }) >= kLeastBars;
+               }) >= leastBars;
     });
 }
 

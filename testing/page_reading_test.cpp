@@ -141,6 +141,22 @@ TEST(PageReading, StatisticsAloneFindQRCodes) {
     EXPECT_GE(MeasureRate(reader, "QR_CODE", PickQR, {"statistics", 4, 8, 0, 0, 0, 0}, 16, random).read, 13);
 }
 
+// Where only linear codes are wanted, the dark region itself is where the search for borders begins.
+TEST(PageReading, StatisticsAloneFindTiltedLinearCodes) {
+    std::string settings = MakeSettingsOfOneMode("LM_STATISTICS");
+    const std::string all = "BF_ALL";
+    settings.replace(settings.find(all), all.size(), "BF_ONED");
+    std::mt19937 random(TestSeed(1));
+    PageReader reader(settings);
+    const DrawnSymbol symbol = DrawSymbol({"13", "9638507", {"--guarddescent=0"}}, 40);
+    for (int degrees = -30; degrees <= 30; degrees += 5) {
+        const Look look{.modulePixels = 5, .degrees = static_cast<double>(degrees), .blurModules = 0.1};
+        const std::vector<ReadCode> codes = reader.Read(MakePicture(symbol, look, random).image);
+        ASSERT_EQ(codes.size(), 1u) << degrees;
+        EXPECT_EQ(codes[0].text, "96385074") << degrees;
+    }
+}
+
 // Zones keep the binary image that they were found on.
 TEST(PageReading, TheImageOfALocalizationModeIsDecoded) {
     std::mt19937 random(1);

@@ -75,6 +75,34 @@ INSTANTIATE_TEST_SUITE_P(Kinds, PharmacodeReading,
                          ::testing::Values(PharmacodeKind{"PHARMACODE_ONE_TRACK", "51", 2, 31, 131070, 30},
                                            PharmacodeKind{"PHARMACODE_TWO_TRACK", "53", 3, 100000, 64570080, 16}));
 
+// The text and the corners begin at the end that lies to the left on the page.
+TEST(CodesWithoutTop, AreReadAsThePageStands) {
+    struct Case {
+        const char* format;
+        SymbolRequest request;
+        int height;
+        const char* fromOtherEnd;
+    };
+    std::mt19937 random(TestSeed(5));
+    PageReader reader(1);
+    for (const Case& c : std::vector<Case>{{"PHARMACODE_ONE_TRACK", {"51", "117480", {}}, 30, "104274"},
+                                           {"PHARMACODE_TWO_TRACK", {"53", "29876543", {}}, 16, "24364724"},
+                                           {"KIX", {"90", "2500GG30250", {}}, 10, "Z5HZN88ZZ5H"}}) {
+        const DrawnSymbol symbol = DrawSymbol(c.request, c.height);
+        for (const double degrees : {0, 3, 35, 75, 105, 145, 177, 180, 183, 215, 255, 285, 325, 357}) {
+            const Look look{.modulePixels = 6, .degrees = degrees, .blurModules = 0.2, .noiseSigma = 4};
+            const SymbolPicture picture = MakePicture(symbol, look, random);
+            const std::vector<ReadCode> codes = reader.Read(picture.image);
+            ASSERT_EQ(codes.size(), 1u) << c.format << " at " << degrees;
+            EXPECT_EQ(codes[0].format, c.format);
+            const bool isUpsideDown = degrees > 90 && degrees < 270;
+            EXPECT_EQ(codes[0].text, isUpsideDown ? c.fromOtherEnd : c.request.data) << degrees;
+            const cv::Point2f expected = picture.corners[isUpsideDown ? 2 : 0];
+            EXPECT_LT(cv::norm(codes[0].corners[0] - expected), 4 * look.modulePixels) << c.format << " at " << degrees;
+        }
+    }
+}
+
 TEST(PharmacodePages, FewBarsAreReadWhereNothingElseIsWanted) {
     std::mt19937 random(TestSeed(1));
     PageReader pharmacodes(MakeSettingsFor({"BF_PHARMACODE_ONE_TRACK"})), all(1);

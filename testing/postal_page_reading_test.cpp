@@ -69,6 +69,19 @@ TEST(PostalPageReading, EveryKindIsReadAtAnyAngle) {
     for (const PostalKind& kind : PostalKinds()) EXPECT_GE(CountRead(reader, kind, 8, random), 7) << kind.name;
 }
 
+TEST(PostalPageReading, CodesOnTheirSideBeginAtTheirFirstBar) {
+    std::mt19937 random(TestSeed(6));
+    PageReader reader(MakeSettingsOfOneMode("LM_SCAN_DIRECTLY"));
+    for (const double degrees : {90, 270}) {
+        const Look look{.modulePixels = 6, .degrees = degrees, .blurModules = 0.2, .noiseSigma = 4};
+        const SymbolPicture picture = MakePicture(DrawSymbol({"70", "SN34RD1A", {}}, 10), look, random);
+        const std::vector<ReadCode> codes = reader.Read(picture.image);
+        ASSERT_EQ(codes.size(), 1u) << degrees;
+        EXPECT_EQ(codes[0].text, "SN34RD1A");
+        EXPECT_LT(cv::norm(codes[0].corners[0] - picture.corners[0]), 4 * look.modulePixels) << degrees;
+    }
+}
+
 TEST(SlowPostalPageReading, Rates) {
     PageReader reader(1);
     std::mt19937 random(TestSeed(4));

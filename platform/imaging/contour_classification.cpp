@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <iterator>
 #include <memory>
 
 #include "platform/base/threadpoolmanager.h"
@@ -19,14 +20,13 @@ struct SortedContours {
     std::vector<Bar> bars;
     std::vector<CodeConnBlock> columns;  // marked blocks and jagged bars
     std::vector<ContourMeasure> otherBlobs;
-    std::vector<int32_t> dataMatrixCandidates;
+    std::vector<SolidBlob> solidBlobs;
 
     void Append(SortedContours&& other) {
         bars.insert(bars.end(), other.bars.begin(), other.bars.end());
         columns.insert(columns.end(), other.columns.begin(), other.columns.end());
         otherBlobs.insert(otherBlobs.end(), other.otherBlobs.begin(), other.otherBlobs.end());
-        dataMatrixCandidates.insert(dataMatrixCandidates.end(), other.dataMatrixCandidates.begin(),
-                                    other.dataMatrixCandidates.end());
+        std::move(other.solidBlobs.begin(), other.solidBlobs.end(), std::back_inserter(solidBlobs));
     }
 };
 
@@ -55,8 +55,11 @@ public:
         out.otherBlobs.push_back(measure);
         const std::vector<StraightSide> sides =
             FindStraightSides(mScene.points[contour], hull, LeastShareOfSide(mMinDataMatrixRatio));
-        if (Wants(kDataMatrix) && !FindSolidCorners(sides, measure.length, mMinDataMatrixRatio).empty()) {
-            out.dataMatrixCandidates.push_back(contour);
+        if (Wants(kDataMatrix)) {
+            std::vector<SolidCorner> corners = FindSolidCorners(sides, measure.length, mMinDataMatrixRatio);
+            if (!corners.empty()) {
+                out.solidBlobs.push_back({contour, measure.length, measure.width, std::move(corners)});
+            }
         }
         if (const std::optional<CodeConnBlock> column = FindMarkedBlock(mScene, measure, sides)) {
             out.columns.push_back(*column);
@@ -115,12 +118,17 @@ void DropNoise(std::vector<Bar>& bars) {
 
 }  // namespace
 
+const SolidBlob* OVContourImg::FindSolidBlob(int32_t contour) const {
+    const auto found = std::ranges::lower_bound(mSolidBlobs, contour, {}, &SolidBlob::contour);
+    return found != mSolidBlobs.end() && found->contour == contour ? &*found : nullptr;
+}
+
 void OVContourImg::ClassifyContours(float minDataMatrixRatio) {
-    mMinDataMatrixRatio = minDataMatrixRatio;
     for (auto* blocks : {&linearPdf417Blocks, &smallBlocks, &qrBlocks, &aztecBlocks, &dataBarBlocks, &maxiCodeBlocks}) {
         blocks->clear();
     }
     dataMatrixCandidates.clear();
+    mSolidBlobs.clear();
     if (GetContourSet().empty()) return;
 
     const ContourScene scene(*GetBinaryImage(), GetTracedContours());
@@ -129,7 +137,8 @@ void OVContourImg::ClassifyContours(float minDataMatrixRatio) {
     DropNoise(sorted.bars);
     for (const Bar& bar : sorted.bars) (IsSmallBar(bar) ? smallBlocks : linearPdf417Blocks).push_back(bar.block);
     linearPdf417Blocks.insert(linearPdf417Blocks.end(), sorted.columns.begin(), sorted.columns.end());
-    dataMatrixCandidates = std::move(sorted.dataMatrixCandidates);
+    mSolidBlobs = std::move(sorted.solidBlobs);
+    for (const SolidBlob& blob : mSolidBlobs) dataMatrixCandidates.push_back(blob.contour);
     if (!IsNeedExiting()) AppendLightBars(scene, linearPdf417Blocks);
 
     if (sorter.Wants(kDataBarAndComposite) && !IsNeedExiting()) {

@@ -212,16 +212,12 @@ JudgedCorner JudgeCorner(const OVMatrix& binary, const SolidCorner& arms) {
 
 void LVXContourClassifier::RejudgeDataMatrix(int contour, CodeConnBlock& block) {
     constexpr int kLeastScore = 60;
-    if (!mImage || contour < 0 || contour >= static_cast<int>(mImage->GetContourSet().size())) return;
-    const ContourScene scene(*mImage->GetBinaryImage(), mImage->GetTracedContours());
-    const std::vector<int32_t> hull = FindHull(scene.points[contour]);
-    const ContourMeasure measure = MeasureContour(scene, contour, hull);
+    const SolidBlob* blob = mImage ? mImage->FindSolidBlob(contour) : nullptr;
+    if (!blob) return;
     SolidCorner arms;
     JudgedCorner best;
-    const float minRatio = mImage->GetMinDataMatrixRatio();
-    const std::vector<StraightSide> sides = FindStraightSides(scene.points[contour], hull, LeastShareOfSide(minRatio));
-    for (const SolidCorner& corner : FindSolidCorners(sides, measure.length, minRatio)) {
-        const JudgedCorner judged = JudgeCorner(scene.binary, corner);
+    for (const SolidCorner& corner : blob->corners) {
+        const JudgedCorner judged = JudgeCorner(*mImage->GetBinaryImage(), corner);
         if (judged.score <= best.score) continue;
         best = judged;
         arms = corner;
@@ -235,8 +231,8 @@ void LVXContourClassifier::RejudgeDataMatrix(int contour, CodeConnBlock& block) 
     block.vertices = {second, best.opposite, first, corner};
     block.contourIndex = contour;
     block.centre = OV_Quad(block.vertices).GetCentralPoint();
-    block.longSide = static_cast<int32_t>(std::lround(measure.length));
-    block.shortSide = static_cast<int32_t>(std::lround(measure.width));
+    block.longSide = static_cast<int32_t>(std::lround(blob->length));
+    block.shortSide = static_cast<int32_t>(std::lround(blob->width));
     block.score = best.score;
     block.moduleSize = static_cast<float>(best.module);
     mImage->AcceptAsDataMatrix(contour);
@@ -275,15 +271,19 @@ bool IsInBoxOf(const TracedBorder& border, const OVPoint_<int>& p) {
 
 bool HasParallelBars(const OVContourImgBase& image, int contour) {
     constexpr int kLeastBars = 5, kLeastLength = 10, kLargestTurn = 6;
+    constexpr double kLeastShare = 0.25;  // of all that is as large: a line of text has upright strokes too
     const ContourScene scene(*image.GetBinaryImage(), image.GetTracedContours());
     std::vector<CodeConnBlock> bars;
     AppendLightBars(scene, bars);
+    int large = 0;
     for (int32_t i = 0; i < static_cast<int32_t>(scene.borders.size()); ++i) {
         const TracedBorder& border = scene.borders[i];
         if (border.IsHole() || std::hypot(border.right - border.left, border.bottom - border.top) < kLeastLength - 1)
             continue;
+        large += contour < 0 || IsInBoxOf(scene.borders[contour], {border.left, border.top});
         if (const std::optional<Bar> bar = FindBar(scene, MeasureContour(scene, i))) bars.push_back(bar->block);
     }
+    const double leastBars = std::max<double>(kLeastBars, kLeastShare * large);
     std::erase_if(bars, [&](const CodeConnBlock& bar) {
         return bar.longSide < kLeastLength || (contour >= 0 && !IsInBoxOf(scene.borders[contour], bar.centre));
     });
@@ -291,7 +291,7 @@ bool HasParallelBars(const OVContourImgBase& image, int contour) {
         return std::count_if(bars.begin(), bars.end(), [&](const CodeConnBlock& other) {
                    const double ratio = static_cast<double>(other.longSide) / bar.longSide;
                    return ratio >= 0.6 && ratio <= 1.6 && TurnBetween(other.angle, bar.angle) <= kLargestTurn;
-               }) >= kLeastBars;
+               }) >= leastBars;
     });
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/imaging/contour_shape.h"
+#include "platform/imaging/datamatrix_corner.h"
 #include "platform/imaging/regions/source_image_object.h"
 #include "platform/imaging/spatial_index_of_polygons.h"
 

@@ -11,6 +11,13 @@ namespace orvane __attribute__((visibility("default"))) {
         RealPoint firstEnd, corner, secondEnd;  // clockwise around the blob
     };
 
+    // A blob that has some, as the contours were sorted.
+    struct SolidBlob {
+        int32_t contour;
+        double length, width;  // of its rectangle
+        std::vector<SolidCorner> corners;
+    };
+
     // Shorter sides, as a share of the longest, can't belong to an L. `minRatio` is the smallest share of rows to
     // columns wanted, 0 the usual one.
     double LeastShareOfSide(float minRatio);

@@ -91,7 +91,8 @@ ResultRef UnitRun::DecodeBars() {
     CodeAreaGroupInfo& progress = area.dataBar;
     CreateOnedDecoderAndDecode(result, unit.hints.specifications, &area, unit.binaryImage.get(), unit.noStartStop,
                                progress, unit.linearRelay, unit.directionConfidence, progress.bestScore,
-                               static_cast<unsigned>(unit.statisticsIndex), unit.scanDirections, &unit.hints, unit.rowCache);
+                               static_cast<unsigned>(unit.statisticsIndex), unit.scanDirections, &unit.hints,
+                               unit.rowCache);
     const auto guard = LockZone(lock);
     if (progress.bestScore > unit.codeArea->dataBar.bestScore) unit.codeArea->dataBar = progress;
     return result;
@@ -102,7 +103,13 @@ ResultRef UnitRun::DecodePostalBars() {
     if (Table().DecodeMultiStateCode) {
         Table().DecodeMultiStateCode(result, 0, &area, unit.binaryImage.get(), &unit.hints);
     }
-    return result;
+    // Only codes that nothing tells the top of have another reading: they stand as the page does.
+    const bool hasOtherReading = result && !result->attachedObjects.empty();
+    if (!hasOtherReading || !unit.sectionTransform || !ShowsPageUpsideDown(*unit.sectionTransform)) return result;
+    const ResultRef other = result->attachedObjects.front();
+    result->setAttachedObjects({});
+    other->setAttachedObjects({result});
+    return other;
 }
 
 PixelRect UnitRun::GetBounds() const {

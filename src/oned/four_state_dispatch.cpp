@@ -217,7 +217,7 @@ OVRef<matrixcore::Result> LVXFourStateBarcodeDecoder::DecodeStates(BarStates rec
     }
     const OVRef<matrixcore::Result> result = BuildFourStateResult(records, reading, isMirrored);
     if (reading.format == BF_KIX) {
-        const auto turned = BuildTurnedKixResult(records, *result, reading.isUpsideDown, isMirrored);
+        const auto turned = BuildTurnedKixResult(records, !reading.isUpsideDown, isMirrored);
         if (turned) result->setAttachedObjects({turned});
     }
     return result;
@@ -257,16 +257,13 @@ OVRef<matrixcore::Result> LVXFourStateBarcodeDecoder::BuildFourStateResult(const
 }
 
 // Nothing tells which way up a KIX code stands.
-OVRef<matrixcore::Result> LVXFourStateBarcodeDecoder::BuildTurnedKixResult(BarStates records,
-                                                                           const matrixcore::Result& upright,
-                                                                           bool isUpsideDown, bool isMirrored) const {
+OVRef<matrixcore::Result> LVXFourStateBarcodeDecoder::BuildTurnedKixResult(BarStates records, bool isUpsideDown,
+                                                                           bool isMirrored) const {
     TurnStates(records);
     LVXUKRoyalMailDecoder decoder(BF_KIX);
     MultiStateReading reading{{}, BF_KIX, isUpsideDown};
     if (!decoder.DecodeStates(reading.text, records, {}, reading.isUpsideDown)) return {};
-    const auto result = BuildFourStateResult(records, reading, isMirrored);
-    result->setOrientation((upright.orientation + 180) % 360);
-    return result;
+    return BuildFourStateResult(records, reading, isMirrored);
 }
 
 }  // namespace orvane::lvx

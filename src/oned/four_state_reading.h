@@ -30,8 +30,7 @@ private:
     bool DecodeIdentified(BarStates& records, MultiStateReading& reading, bool& isMirrored);
     OVRef<matrixcore::Result> BuildFourStateResult(const BarStates& records, const MultiStateReading& reading,
                                                    bool isMirrored) const;
-    OVRef<matrixcore::Result> BuildTurnedKixResult(BarStates records, const matrixcore::Result& upright,
-                                                   bool isUpsideDown, bool isMirrored) const;
+    OVRef<matrixcore::Result> BuildTurnedKixResult(BarStates records, bool isUpsideDown, bool isMirrored) const;
 };
 
 // Top and height of a bar, rows.

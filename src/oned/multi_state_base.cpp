@@ -15,6 +15,7 @@ constexpr int kLineUnits = 10000;
 // One pixel on or off the line is no reason to turn it.
 constexpr int kLeastTurn = 4;
 bool IsUpright(int angle) { return angle < kLeastTurn || angle > 360 - kLeastTurn; }
+bool IsHalfTurn(int angle) { return std::abs(180 - angle) < kLeastTurn; }
 
 bool IsWideGap(const SegmentInfo& run, int barWidth) { return run.finerLength > 2.5 * barWidth; }
 
@@ -82,7 +83,7 @@ void LVXMultiStateBarcodeDecoderBase::CollectScanLine(int y, ScanRuns& runs) con
     runs.clear();
     if (!image || image->empty()) return;
     const int angle = GetAngle(), last = image->GetCols() - 1;
-    const bool isReversed = std::abs(angle - 180) < kLeastTurn && angle != 180;
+    const bool isReversed = IsHalfTurn(angle) && angle != 180;
     OV_LineSegmentEnhanced line =
         isReversed ? OV_LineSegmentEnhanced({last, y}, {0, y}) : OV_LineSegmentEnhanced({0, y}, {last, y});
     if (isReversed || IsUpright(angle)) line.Rotate(line.CalcMiddlePointCoord(), angle);
@@ -119,7 +120,7 @@ void LVXMultiStateBarcodeDecoderBase::Normalise(const OV_LineSegmentEnhanced& li
 
 OVQuadPoints LVXMultiStateBarcodeDecoderBase::GetCornersOfArea(bool isUpsideDown) const {
     const OVQuadPoints& p = codeArea->GetVertices();
-    if (IsUpright(codeArea->GetEdges()[0].GetAngle(360)) != isUpsideDown) return p;
+    if (IsHalfTurn(codeArea->GetEdges()[0].GetAngle(360)) == isUpsideDown) return p;
     return {p[2], p[3], p[0], p[1]};
 }
 
@@ -144,7 +145,6 @@ OVRef<matrixcore::Result> LVXMultiStateBarcodeDecoderBase::MakeResult(const Mult
                                                                       const OVQuadPoints& corners,
                                                                       const std::vector<int>& states,
                                                                       bool countsBars) const {
-    constexpr int kNearlyTurned = 3;
     std::vector<OVRef<matrixcore::ResultPoint>> points;
     for (const OVPoint_<int>& corner : corners) {
         points.push_back(MakeOVRefOfObject<matrixcore::ResultPoint>(std::max(corner.x, 0), std::max(corner.y, 0)));
@@ -154,11 +154,8 @@ OVRef<matrixcore::Result> LVXMultiStateBarcodeDecoderBase::MakeResult(const Mult
     const int height = MathUtils::round(edges[3].GetRealLength() + edges[1].GetRealLength()) / 2;
     const int bars = static_cast<int>(states.size());
     int moduleSize = MathUtils::round(codeArea->moduleSize), angle = GetAngle();
-    if (countsBars) {
-        moduleSize = MathUtils::round(static_cast<float>(width) / static_cast<float>(2 * bars - 1));
-        const bool isTurnedArea = std::abs(180 - angle) <= kNearlyTurned;
-        if (isTurnedArea != reading.isUpsideDown) angle = (angle + 180) % 360;
-    }
+    if (countsBars) moduleSize = MathUtils::round(static_cast<float>(width) / static_cast<float>(2 * bars - 1));
+    if (IsHalfTurn(angle) != reading.isUpsideDown) angle = (angle + 180) % 360;
     auto rawBytes = MakeOVRefOfObject<OVArray<unsigned char>>(static_cast<std::ptrdiff_t>(rawText.size()));
     std::copy(rawText.begin(), rawText.end(), rawBytes->data());
     auto result = MakeOVRefOfObject<matrixcore::Result>(reading.text, std::move(rawBytes),

@@ -76,7 +76,12 @@ TEST(MultiStateDecoding, ReadsEveryKindUprightAndUpsideDown) {
                 ASSERT_TRUE(result) << c.name << " at " << modulePixels << (isUpsideDown ? ", upside down" : "");
                 EXPECT_EQ(result->format, c.format) << c.name;
                 const bool isOther = isUpsideDown && !c.tellsItsTop;
-                if (isOther) ASSERT_EQ(result->attachedObjects.size(), 1u) << c.name;
+                ASSERT_EQ(result->attachedObjects.size(), c.tellsItsTop ? 0u : 1u) << c.name;
+                if (!c.tellsItsTop) {  // it begins at the other end
+                    const matrixcore::Result& other = *result->attachedObjects[0];
+                    EXPECT_EQ(other.orientation, (result->orientation + 180) % 360) << c.name;
+                    EXPECT_EQ(other.resultPoints[0]->getX(), result->resultPoints[2]->getX()) << c.name;
+                }
                 const std::string& text = isOther ? result->attachedObjects[0]->text : result->text;
                 EXPECT_TRUE(text.starts_with(c.text)) << c.name << ": " << text;
                 EXPECT_TRUE(c.text.ends_with(',') || text == c.text) << c.name << ": " << text;

@@ -77,7 +77,8 @@ public:
         constexpr float kNarrowest = 0.25f, kWidest = 3;  // of the spaces
         constexpr int kNoNarrowBar = 11;
         constexpr double kSpreadOfSpaces = 0.5;
-        if (mSpaces.size() < fewestSpaces || !AreEquallyWide(mSpaces, kSpreadOfSpaces)) return {};
+        const bool isWhole = !mRuns.empty() && mRuns.front().colour == 0 && mRuns.back().colour == 0;
+        if (!isWhole || mSpaces.size() < fewestSpaces || !AreEquallyWide(mSpaces, kSpreadOfSpaces)) return {};
         std::vector<int> scores;
         RowReading reading;
         int bar = 0;

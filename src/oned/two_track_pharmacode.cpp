@@ -72,11 +72,11 @@ OVRef<matrixcore::Result> LVXTwoTrackPharmaCodeDecoder::Decode() {
     std::vector<int> states;
     if (!ReadBars(states) || states.size() < kFewestBars || states.size() > kMostBars) return {};
     if (!(codeArea->moduleSize >= kLeastModule)) return {};
-    const OVRef<matrixcore::Result> result = BuildTwoTrackPharmaResult(states);
+    const OVRef<matrixcore::Result> result = BuildTwoTrackPharmaResult(states, false);
     // Nothing tells which way up the code stands.
     std::reverse(states.begin(), states.end());
     for (int& state : states) state = state == kBothTracks ? state : kBothTracks - state;
-    result->setAttachedObjects({BuildTwoTrackPharmaResult(states)});
+    result->setAttachedObjects({BuildTwoTrackPharmaResult(states, true)});
     return result;
 }
 
@@ -111,12 +111,13 @@ bool LVXTwoTrackPharmaCodeDecoder::ReadBars(std::vector<int>& states) {
     return AreEquallyWide(widths, kSpreadOfBars);
 }
 
-OVRef<matrixcore::Result> LVXTwoTrackPharmaCodeDecoder::BuildTwoTrackPharmaResult(
-    const std::vector<int>& states) const {
+OVRef<matrixcore::Result> LVXTwoTrackPharmaCodeDecoder::BuildTwoTrackPharmaResult(const std::vector<int>& states,
+                                                                                  bool isUpsideDown) const {
     int64_t value = 0;
     for (const int state : states) value = value * 3 + state;
     const std::string text = std::to_string(value);
-    return MakeResult({text, BF_PHARMACODE_TWO_TRACK, false}, text, codeArea->GetVertices(), states, false);
+    return MakeResult({text, BF_PHARMACODE_TWO_TRACK, isUpsideDown}, text, GetCornersOfArea(isUpsideDown), states,
+                      false);
 }
 
 }  // namespace orvane::lvx

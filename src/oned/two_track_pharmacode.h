@@ -21,7 +21,7 @@ public:
 
 private:
     bool ReadBars(std::vector<int>& states);
-    OVRef<matrixcore::Result> BuildTwoTrackPharmaResult(const std::vector<int>& states) const;
+    OVRef<matrixcore::Result> BuildTwoTrackPharmaResult(const std::vector<int>& states, bool isUpsideDown) const;
 };
 
 }  // namespace orvane::lvx

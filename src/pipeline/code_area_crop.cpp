@@ -30,7 +30,11 @@ int ChooseMargin(const LVX_CodeArea& area, const OVRect_<int>& box, int sourceRa
     constexpr int kDefaultMargin = 10;
     if (IsBarZone(area)) {
         const float shortSide = static_cast<float>(std::min(box.width, box.height));
-        return std::clamp(MathUtils::round(shortSide / sourceRatio) >> 3, 5, 32);
+        const int margin = std::clamp(MathUtils::round(shortSide / sourceRatio) >> 3, 5, 32);
+        if (!area.formats.IsFormat(BFG_POSTAL)) return margin;
+        // Rows of anything make such a code unless they are seen to go on.
+        constexpr float kQuietModules = 4;
+        return std::max(margin, MathUtils::round(kQuietModules * area.moduleSize / sourceRatio));
     }
     const float moduleSize = area.moduleSize;
     switch (area.formats.groups) {

@@ -103,6 +103,7 @@ TEST(CropMargin, DependsOnFormatAndSize) {
              Case{"linear", BFG_LINEAR, 200, 60, 1, 7},
              Case{"small linear", BFG_LINEAR, 20, 20, 1, 5},
              Case{"linear with large modules", BFG_LINEAR, 200, 60, 3, 7},
+             Case{"postal with large modules", BFG_POSTAL, 200, 60, 3, 12},
              Case{"large linear", BFG_LINEAR, 400, 400, 2, 32},
              Case{"QR with large modules", BFG_QR, 300, 300, 12.7f, 12},
              Case{"QR with small modules", BFG_QR, 300, 300, 8, 10},

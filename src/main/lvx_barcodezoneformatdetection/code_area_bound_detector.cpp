@@ -111,7 +111,7 @@ void CodeAreaBoundDetector::PrepareInitialEdges() {
     LVX_CodeArea& area = *mCodeArea;
     const int mode = area.localizationMode;
     const uint32_t groups = area.formats.groups;
-    if (IsLinearFamily(groups) && mode != LM_STATISTICS) {
+    if (IsLinearFamily(groups)) {
         // The locators find bars: their ends are ragged.
         if ((mode == LM_CONNECTED_BLOCKS || mode == LM_LINES) && (groups & BFG_LINEAR)) {
             const float heights = area.GetEdges()[3].GetRealLength() + area.GetEdges()[1].GetRealLength();

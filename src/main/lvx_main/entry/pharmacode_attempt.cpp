@@ -45,10 +45,7 @@ void TryTwoTrackPharmacode(BarcodeDecodeSectionProcesser& processor, OVRef<Decod
         LVX_CodeArea area(image.GetCols(), image.GetRows());
         area.SetVertices(quad.GetVertices());
         area.formats = BarcodeFormatContainer(BFG_POSTAL);
-        // The zone may begin at either end of the bars. Nothing tells which way up the code stands: as the page does.
-        const OV_LineSegmentEnhanced& first = area.GetEdges()[0];
-        if (first.GetEndPoint().x < first.GetStartPoint().x) area.ReorderVertices(2);
-        area.SetAngle(area.GetOrientationAngle(360));
+        area.SetAngle(located->GetAngle());
         area.moduleSize = located->moduleSize;
         const auto object = MakeOVRefOfObject<LocalizedBarcodeObject>(
             zone.GetSourceImageObject(), BF_PHARMACODE_TWO_TRACK, area, zone.locatedImage, zone.locatedTransform,

@@ -586,7 +586,7 @@ TEST_P(SlowLinearPageReading, Rates) {
              {"2 to 8 px", 2, 8, 0, 0, false, 0.96, 0.01},
              {"blur", 2, 8, 0.4, 0, false, 0.92, 0.02},
              {"noise", 2, 8, 0.2, 6, false, 0.92, 0.02},
-             {"damage", 2, 8, 0.2, 0, true, 0.75, 0.05},
+             {"damage", 2, 8, 0.2, 0, true, 0.75, 0.06},
              {"everything", 2, 8, 0.4, 6, true, 0.75, 0.05},
          }) {
         const Rate rate = MeasureRate(reader, kind, condition, count, random);

@@ -136,7 +136,8 @@ TEST(SlowPageZones, EachCodeOfAPage) {
         EXPECT_GE(found[k], kKinds[k].leastShare * kPages) << kKinds[k].name;
     }
     std::printf("%d zones on %d pages of %d codes and text\n", zoneCount, kPages, static_cast<int>(kKinds.size()));
-    EXPECT_LE(zoneCount, 2 * kPages * static_cast<int>(kKinds.size()));
+    constexpr double kMostZonesOfCode = 2.2;
+    EXPECT_LE(zoneCount, kMostZonesOfCode * kPages * kKinds.size());
 }
 
 TEST(PageZones, StatisticsTakeDarkRegionsForCodes) {

@@ -57,6 +57,11 @@ void LVXDatabarExpandedDecoder::RefineVotedSequence() {
     }
     const int* value = FindSequence(characters);
     if (!value) return;
+    int agreeing = 0, others = 0;
+    for (int i = 1; i < count; i += 3) {
+        if (unitAt(i).mKind != OUK_GAP) ++(unitAt(i).mCandidates[0].mAuxValue == value[i / 3] ? agreeing : others);
+    }
+    if (others > agreeing) return;  // a row of a stacked symbol
     for (int i = 1; i < count; i += 3) {
         OnedUnit& unit = unitAt(i);
         if (unit.mKind == OUK_GAP) {

@@ -80,22 +80,37 @@ void RebuildDataBarWidths(int moduleWidth, const int widths[5], int ideal[5]) {
 }  // namespace
 
 void GetFormatModuleThreshold(int modules, int moduleWidth, int* tolerance, int* weight) {
-    struct Entry {
-        int modules, toleranceTenths, weight;
-    };
-    static constexpr Entry kEntries[] = {{1, 7, 5},    {2, 8, 6},     {3, 9, 7},     {10, 100, 8},
-                                         {15, 100, 9}, {20, 100, 10}, {25, 100, 12}, {30, 100, 14}};
-    if (modules > 3 && modules < 10) {  // most of the rest; no entry
-        *tolerance = moduleWidth;
-        return;
+    int tenths = modules < 10 ? 10 : 100;
+    switch (modules) {
+        case 1:
+            tenths = 7;
+            *weight = 5;
+            break;
+        case 2:
+            tenths = 8;
+            *weight = 6;
+            break;
+        case 3:
+            tenths = 9;
+            *weight = 7;
+            break;
+        case 10:
+            *weight = 8;
+            break;
+        case 15:
+            *weight = 9;
+            break;
+        case 20:
+            *weight = 10;
+            break;
+        case 25:
+            *weight = 12;
+            break;
+        case 30:
+            *weight = 14;
+            break;
     }
-    for (const Entry& entry : kEntries) {
-        if (entry.modules != modules) continue;
-        *tolerance = entry.toleranceTenths * moduleWidth / 10;
-        *weight = entry.weight;
-        return;
-    }
-    *tolerance = modules < 10 ? moduleWidth : 10 * moduleWidth;
+    *tolerance = tenths * moduleWidth / 10;
 }
 
 int DataBarWidthHelper(int moduleWidth, const int widths[5], const int modules[5]) {

@@ -16,6 +16,14 @@ target_link_libraries(orvane_testing PUBLIC OrvaneImaging opencv_core opencv_img
 set_source_files_properties(${PROJECT_SOURCE_DIR}/src/main/lvx_main/entry/template_fuzz_test.cpp PROPERTIES
   COMPILE_DEFINITIONS ORVANE_SOURCE_FOLDER="${PROJECT_SOURCE_DIR}")
 
+# Tests whose names begin with Slow take nearly all of the time: ctest -LE slow leaves them out.
+function(discover_labelled_tests program label filter)
+  # OpenCV's own threads look like races, because they are built without the sanitizer.
+  gtest_discover_tests(${program} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60 TEST_FILTER "${filter}" NO_PRETTY_VALUES
+    PROPERTIES LABELS ${label} TIMEOUT 900
+    ENVIRONMENT "TSAN_OPTIONS=suppressions=${PROJECT_SOURCE_DIR}/testing/thread_sanitizer.txt")
+endfunction()
+
 function(orvane_test_program name)
   set(sources)
   foreach(folder ${ARGN})
@@ -31,9 +39,8 @@ function(orvane_test_program name)
   if(NOT name MATCHES "^platform")
     target_link_libraries(${name} PRIVATE module_objects)
   endif()
-  # OpenCV's own threads look like races, because they are built without the sanitizer.
-  gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60 PROPERTIES TIMEOUT 900
-    ENVIRONMENT "TSAN_OPTIONS=suppressions=${PROJECT_SOURCE_DIR}/testing/thread_sanitizer.txt")
+  discover_labelled_tests(${name} fast "-Slow*:*.Slow*:*/Slow*")
+  discover_labelled_tests(${name} slow "Slow*:*.Slow*:*/Slow*")
 endfunction()
 
 orvane_test_program(platform_base_tests platform/base)

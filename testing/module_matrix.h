@@ -2,7 +2,7 @@
 
 #include <opencv2/core.hpp>
 
-#include "main/lvx_img_readbarcode/bit_matrix.h"
+#include "main/lvx_img_readbarcode/records/bit_matrix.h"
 #include "platform/base/ovref.h"
 #include "testing/symbol_picture.h"
 

@@ -2,9 +2,9 @@
 
 #include <functional>
 
-#include "main/lvx_img_readbarcode/micro_qr_decoder.h"
-#include "main/lvx_img_readbarcode/qr_bit_stream.h"
-#include "main/lvx_img_readbarcode/qr_decoder.h"
+#include "main/lvx_img_readbarcode/qr/micro_qr_decoder.h"
+#include "main/lvx_img_readbarcode/qr/qr_bit_stream.h"
+#include "main/lvx_img_readbarcode/qr/qr_decoder.h"
 #include "matrix/datamatrix/dm_bit_matrix_parser.h"
 #include "matrix/datamatrix/dm_bit_stream.h"
 #include "matrix/datamatrix/dm_decoder.h"

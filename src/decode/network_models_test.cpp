@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <random>
 
-#include "decode/ctc_decoding.h"
-#include "decode/deblur_model_step.h"
-#include "decode/localization_model.h"
+#include "decode/networks/ctc_decoding.h"
+#include "localization/networks/deblur_model_step.h"
+#include "localization/networks/localization_model.h"
 #include "platform/imaging/ov_transform.h"
 #include "testing/linear_codes.h"
 #include "testing/picture_matrix.h"

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "dpm/dpm_records.h"
-#include "main/lvx_img_readbarcode/bit_matrix.h"
+#include "main/lvx_img_readbarcode/records/bit_matrix.h"
 
 namespace orvane::lvx {
 

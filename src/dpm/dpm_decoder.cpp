@@ -7,7 +7,7 @@
 #include "dpm/grid_decoding.h"
 #include "dpm/module_grid_search.h"
 #include "main/lvx_img_readbarcode/matrix_result.h"
-#include "main/lvx_img_readbarcode/qr_result.h"
+#include "main/lvx_img_readbarcode/qr/qr_result.h"
 #include "matrix/datamatrix/dm_decoder.h"
 #include "matrix/datamatrix/dm_result.h"
 #include "pipeline/format_groups.h"

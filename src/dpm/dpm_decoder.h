@@ -1,7 +1,7 @@
 #pragma once
 
 #include "dpm/code_area_standardizer.h"
-#include "main/lvx_img_readbarcode/result.h"
+#include "main/lvx_img_readbarcode/records/result.h"
 
 namespace orvane::lvx {
 

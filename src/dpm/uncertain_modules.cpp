@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "main/lvx_img_readbarcode/qr_decoder.h"
+#include "main/lvx_img_readbarcode/qr/qr_decoder.h"
 #include "matrix/datamatrix/dm_decoder.h"
 #include "pipeline/format_groups.h"
 #include "platform/base/ovdataprioriterater.h"

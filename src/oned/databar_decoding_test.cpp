@@ -5,9 +5,9 @@
 #include <string>
 #include <vector>
 
-#include "deblur/oned_debluring.h"
+#include "deblur/bars/oned_debluring.h"
+#include "oned/characters/module_count_runs.h"
 #include "oned/linear_services.h"
-#include "oned/module_count_runs.h"
 #include "oned/oned_decoder.h"
 #include "settings/format_specification.h"
 #include "testing/linear_codes.h"

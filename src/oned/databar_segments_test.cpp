@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "oned/databar_segment_assembly.h"
+#include "oned/databar/databar_segment_assembly.h"
 #include "oned/oned_decoder.h"
 
 namespace orvane::lvx {

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "oned/oned_decoder_base.h"
-#include "oned/score_adjustment.h"
+#include "oned/results/score_adjustment.h"
 
 namespace orvane::lvx {
 namespace {

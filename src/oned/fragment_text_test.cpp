@@ -3,8 +3,8 @@
 #include <string>
 #include <vector>
 
-#include "oned/character_candidates.h"
-#include "oned/fragment_ean_upc.h"
+#include "oned/characters/character_candidates.h"
+#include "oned/characters/fragment_ean_upc.h"
 #include "oned/oned_decoder_base.h"
 #include "settings/format_specification.h"
 

@@ -5,10 +5,10 @@
 #include <string>
 #include <vector>
 
-#include "oned/multi_state_entry.h"
+#include "oned/codes/patch_code_decoder.h"
+#include "oned/codes/pharmacode_decoder.h"
 #include "oned/oned_decoder.h"
-#include "oned/patch_code_decoder.h"
-#include "oned/pharmacode_decoder.h"
+#include "oned/postal/multi_state_entry.h"
 #include "settings/format_specification.h"
 #include "testing/fuzz_run.h"
 #include "testing/linear_codes.h"

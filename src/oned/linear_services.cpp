@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "deblur/module_count_readings.h"
-#include "oned/module_count_runs.h"
+#include "deblur/bars/module_count_readings.h"
+#include "oned/characters/module_count_runs.h"
 #include "oned/oned_decoder.h"
-#include "oned/result_assembly.h"
+#include "oned/results/result_assembly.h"
 
 namespace orvane::lvx {
 namespace {

@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "main/lvx_img_readbarcode/result.h"
+#include "main/lvx_img_readbarcode/records/result.h"
 #include "pipeline/code_area.h"
 #include "pipeline/decode_hints.h"
 #include "platform/base/ovref.h"

@@ -5,8 +5,8 @@
 #include <numeric>
 #include <random>
 
-#include "deblur/oned_debluring.h"
-#include "oned/module_count_runs.h"
+#include "deblur/bars/oned_debluring.h"
+#include "oned/characters/module_count_runs.h"
 #include "testing/linear_codes.h"
 #include "testing/linear_zone.h"
 

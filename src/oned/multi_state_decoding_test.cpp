@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "oned/four_state_standards.h"
-#include "oned/multi_state_entry.h"
+#include "oned/postal/four_state_standards.h"
+#include "oned/postal/multi_state_entry.h"
 #include "settings/barcode_format.h"
 #include "settings/format_specification.h"
 #include "testing/qr_zone.h"

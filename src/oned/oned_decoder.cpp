@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "oned/end_records.h"
-#include "oned/format_families.h"
+#include "oned/characters/format_families.h"
+#include "oned/rows/end_records.h"
 #include "platform/base/ovlog.h"
 #include "settings/format_specification.h"
 

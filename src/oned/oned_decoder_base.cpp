@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
-#include "oned/linear_formats.h"
+#include "oned/characters/linear_formats.h"
 
 namespace orvane::lvx {
 namespace {

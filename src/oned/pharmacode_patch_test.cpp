@@ -6,8 +6,8 @@
 #include <string>
 #include <vector>
 
-#include "oned/patch_code_decoder.h"
-#include "oned/pharmacode_decoder.h"
+#include "oned/codes/patch_code_decoder.h"
+#include "oned/codes/pharmacode_decoder.h"
 #include "testing/linear_codes.h"
 #include "testing/linear_zone.h"
 

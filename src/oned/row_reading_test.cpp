@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "oned/fragment_context.h"
+#include "oned/characters/fragment_context.h"
 #include "oned/oned_decoder_base.h"
 #include "testing/linear_codes.h"
 #include "testing/linear_zone.h"

@@ -4,9 +4,9 @@
 #include <random>
 #include <vector>
 
-#include "oned/noisy_rows.h"
 #include "oned/oned_decoder_base.h"
-#include "oned/width_estimates.h"
+#include "oned/rows/noisy_rows.h"
+#include "oned/rows/width_estimates.h"
 #include "platform/base/errorcodes.h"
 #include "platform/imaging/regions/source_image_object.h"
 #include "settings/format_specification.h"

@@ -3,9 +3,9 @@
 #include <functional>
 #include <vector>
 
-#include "main/lvx_img_readbarcode/decoder_result.h"
-#include "pdf417/modulus_correction.h"
-#include "pdf417/pdf417_decode_info.h"
+#include "main/lvx_img_readbarcode/modulus_correction.h"
+#include "main/lvx_img_readbarcode/records/decoder_result.h"
+#include "main/lvx_img_readbarcode/records/pdf417_decode_info.h"
 
 namespace orvane::lvx {
 struct DecodeHints;

@@ -3,8 +3,8 @@
 #include <array>
 #include <vector>
 
-#include "main/lvx_img_readbarcode/decoder_result.h"
-#include "pdf417/pdf417_decode_info.h"
+#include "main/lvx_img_readbarcode/records/decoder_result.h"
+#include "main/lvx_img_readbarcode/records/pdf417_decode_info.h"
 #include "pdf417/pdf417_types.h"
 #include "pdf417/vote_matrix.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "main/lvx_img_readbarcode/records/pdf417_decode_info.h"
 #include "pdf417/codeword_reader.h"
-#include "pdf417/pdf417_decode_info.h"
 #include "pdf417/pdf417_types.h"
 
 namespace matrixcore::pdf417 {

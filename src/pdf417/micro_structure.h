@@ -2,8 +2,8 @@
 
 #include <span>
 
-#include "main/lvx_img_readbarcode/bit_matrix.h"
-#include "pdf417/pdf417_decode_info.h"
+#include "main/lvx_img_readbarcode/records/bit_matrix.h"
+#include "main/lvx_img_readbarcode/records/pdf417_decode_info.h"
 #include "pdf417/pdf417_types.h"
 
 // How MicroPDF417 symbols and the composite component CC-A are built. A row: left row-address pattern, data codewords

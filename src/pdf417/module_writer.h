@@ -3,8 +3,8 @@
 #include <utility>
 #include <vector>
 
-#include "main/lvx_img_readbarcode/bit_matrix.h"
-#include "pdf417/pdf417_decode_info.h"
+#include "main/lvx_img_readbarcode/records/bit_matrix.h"
+#include "main/lvx_img_readbarcode/records/pdf417_decode_info.h"
 
 namespace matrixcore::pdf417 {
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "main/lvx_img_readbarcode/decoder_result.h"
-#include "pdf417/pdf417_decode_info.h"
+#include "main/lvx_img_readbarcode/records/decoder_result.h"
+#include "main/lvx_img_readbarcode/records/pdf417_decode_info.h"
 
 namespace matrixcore::pdf417 {
 

@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "pdf417/modulus_correction.h"
+#include "main/lvx_img_readbarcode/modulus_correction.h"
 #include "pdf417/pdf417_types.h"
 #include "pdf417/symbol_decoding.h"
 #include "testing/symbol_picture.h"

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "main/lvx_img_readbarcode/bit_matrix.h"
-#include "pdf417/pdf417_decode_info.h"
+#include "main/lvx_img_readbarcode/records/bit_matrix.h"
+#include "main/lvx_img_readbarcode/records/pdf417_decode_info.h"
 #include "pdf417/pdf417_types.h"
 
 namespace matrixcore::pdf417 {

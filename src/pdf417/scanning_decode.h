@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "pdf417/pdf417_decode_info.h"
+#include "main/lvx_img_readbarcode/records/pdf417_decode_info.h"
 #include "pdf417/pdf417_types.h"
 #include "pipeline/code_area.h"
 

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <numeric>
 
-#include "oned/fragment_decoder.h"
+#include "oned/characters/fragment_decoder.h"
 #include "pdf417/symbol_decoding.h"
 
 namespace matrixcore::pdf417 {

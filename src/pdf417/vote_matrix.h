@@ -1,6 +1,6 @@
 #pragma once
 
-#include "pdf417/pdf417_decode_info.h"
+#include "main/lvx_img_readbarcode/records/pdf417_decode_info.h"
 #include "pdf417/pdf417_types.h"
 
 namespace matrixcore::pdf417 {

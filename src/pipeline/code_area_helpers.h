@@ -1,6 +1,6 @@
 #pragma once
 
-#include "main/lvx_img_readbarcode/bit_matrix.h"
+#include "main/lvx_img_readbarcode/records/bit_matrix.h"
 #include "pipeline/code_area.h"
 #include "pipeline/format_groups.h"
 #include "pipeline/geometry_helpers.h"

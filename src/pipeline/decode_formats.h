@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "decode/decode_unit.h"
+#include "decode/units/decode_unit.h"
 #include "pipeline/code_area.h"
 #include "pipeline/code_area_info.h"
 #include "pipeline/format_groups.h"

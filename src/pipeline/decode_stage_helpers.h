@@ -1,6 +1,6 @@
 #pragma once
 
-#include "main/lvx_img_readbarcode/result.h"
+#include "main/lvx_img_readbarcode/records/result.h"
 #include "platform/base/ovpoint.h"
 #include "platform/base/threadpoolmanager.h"
 #include "platform/imaging/ov_matrix.h"

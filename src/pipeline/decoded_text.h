@@ -3,7 +3,7 @@
 #include <string>
 #include <vector>
 
-#include "main/lvx_img_readbarcode/result.h"
+#include "main/lvx_img_readbarcode/records/result.h"
 
 namespace orvane::lvx {
 

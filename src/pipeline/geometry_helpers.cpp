@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "localization/zone_locator_base.h"
+#include "localization/shapes/zone_locator_base.h"
 #include "pipeline/turning_points.h"
 #include "platform/base/infiniteline.h"
 #include "platform/base/mathutils.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "main/lvx_img_readbarcode/result.h"
+#include "main/lvx_img_readbarcode/records/result.h"
 #include "platform/base/ovquad.h"
 #include "platform/base/ovref.h"
 #include "platform/imaging/ov_matrix.h"

@@ -5,7 +5,7 @@
 #include "deformation/engine/side_fitting.h"
 #include "deformation/engine/unwrap_grid.h"
 #include "deformation/engine/unwrap_image.h"
-#include "main/lvx_barcodezoneformatdetection/pixel_bound_detector.h"
+#include "main/lvx_barcodezoneformatdetection/edges/pixel_bound_detector.h"
 #include "pipeline/geometry_helpers.h"
 #include "platform/base/mathutils.h"
 

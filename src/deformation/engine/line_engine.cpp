@@ -5,8 +5,8 @@
 #include <utility>
 
 #include "deformation/engine/deskewed_image.h"
-#include "localization/alignment_pattern_search.h"
-#include "localization/contour_quads.h"
+#include "localization/shapes/alignment_pattern_search.h"
+#include "localization/shapes/contour_quads.h"
 #include "pipeline/geometry_helpers.h"
 #include "platform/base/mathutils.h"
 #include "platform/imaging/image_line_set.h"

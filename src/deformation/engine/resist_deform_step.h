@@ -1,6 +1,6 @@
 #pragma once
 
-#include "main/lvx_img_readbarcode/result.h"
+#include "main/lvx_img_readbarcode/records/result.h"
 #include "pipeline/code_area.h"
 #include "platform/base/ovref.h"
 #include "platform/imaging/contour_image.h"

@@ -2,8 +2,8 @@
 #include <cstdlib>
 
 #include "deformation/gridfit/qr_grid.h"
-#include "localization/alignment_pattern_search.h"
-#include "main/lvx_img_readbarcode/qr_sampler.h"
+#include "localization/shapes/alignment_pattern_search.h"
+#include "main/lvx_img_readbarcode/qr/qr_sampler.h"
 #include "platform/base/mathutils.h"
 
 namespace orvane::lvx {

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "deformation/engine/line_engine.h"
-#include "localization/contour_quads.h"
+#include "localization/shapes/contour_quads.h"
 #include "platform/base/ovquad.h"
 
 namespace orvane::lvx {

@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "main/lvx_img_readbarcode/matrix_result.h"
-#include "main/lvx_img_readbarcode/qr_decoder.h"
+#include "main/lvx_img_readbarcode/qr/qr_decoder.h"
 #include "platform/base/mathutils.h"
 #include "platform/imaging/image_limits.h"
 #include "platform/imaging/ov_image_process.h"

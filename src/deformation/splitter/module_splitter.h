@@ -5,9 +5,9 @@
 #include <optional>
 #include <vector>
 
-#include "main/lvx_img_readbarcode/bit_matrix.h"
-#include "main/lvx_img_readbarcode/decoder_result.h"
-#include "main/lvx_img_readbarcode/result.h"
+#include "main/lvx_img_readbarcode/records/bit_matrix.h"
+#include "main/lvx_img_readbarcode/records/decoder_result.h"
+#include "main/lvx_img_readbarcode/records/result.h"
 #include "main/lvx_img_readbarcode/sampler_result.h"
 #include "pipeline/code_area.h"
 #include "pipeline/decode_hints.h"

@@ -5,10 +5,10 @@
 #include <utility>
 
 #include "main/lvx_img_readbarcode/grid_sampler.h"
-#include "main/lvx_img_readbarcode/qr_decoder.h"
-#include "main/lvx_img_readbarcode/qr_grid_sampling.h"
-#include "main/lvx_img_readbarcode/qr_result.h"
-#include "main/lvx_img_readbarcode/qr_sampler.h"
+#include "main/lvx_img_readbarcode/qr/qr_decoder.h"
+#include "main/lvx_img_readbarcode/qr/qr_grid_sampling.h"
+#include "main/lvx_img_readbarcode/qr/qr_result.h"
+#include "main/lvx_img_readbarcode/qr/qr_sampler.h"
 #include "platform/base/mathutils.h"
 #include "settings/barcode_format.h"
 #include "settings/mode_values.h"

@@ -5,7 +5,7 @@
 #include <cstdlib>
 #include <numbers>
 
-#include "localization/locators/bar_line_geometry.h"
+#include "localization/shapes/bar_line_geometry.h"
 
 namespace orvane::lvx {
 namespace {

@@ -4,7 +4,7 @@
 #include <functional>
 #include <opencv2/imgproc.hpp>
 
-#include "main/lvx_barcodezoneformatdetection/format_classifier.h"
+#include "main/lvx_barcodezoneformatdetection/classifiers/format_classifier.h"
 #include "settings/barcode_format.h"
 #include "testing/symbol_zone.h"
 

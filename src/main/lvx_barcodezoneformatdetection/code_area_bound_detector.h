@@ -3,10 +3,10 @@
 #include <cstdint>
 #include <vector>
 
-#include "main/lvx_barcodezoneformatdetection/code_area_edge_set.h"
-#include "main/lvx_barcodezoneformatdetection/format_classifier.h"
-#include "main/lvx_barcodezoneformatdetection/large_distance_adjuster.h"
-#include "main/lvx_barcodezoneformatdetection/small_step_adjuster.h"
+#include "main/lvx_barcodezoneformatdetection/classifiers/format_classifier.h"
+#include "main/lvx_barcodezoneformatdetection/edges/code_area_edge_set.h"
+#include "main/lvx_barcodezoneformatdetection/edges/large_distance_adjuster.h"
+#include "main/lvx_barcodezoneformatdetection/edges/small_step_adjuster.h"
 #include "pipeline/code_area.h"
 #include "platform/base/ovref.h"
 #include "platform/imaging/ov_matrix.h"

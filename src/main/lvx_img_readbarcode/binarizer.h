@@ -2,7 +2,7 @@
 
 #include <array>
 
-#include "main/lvx_img_readbarcode/bit_matrix.h"
+#include "main/lvx_img_readbarcode/records/bit_matrix.h"
 
 namespace matrixcore {
 

@@ -2,9 +2,9 @@
 
 #include <vector>
 
-#include "main/lvx_img_readbarcode/bit_matrix.h"
-#include "main/lvx_img_readbarcode/result_point.h"
-#include "matrix/module_sampler.h"
+#include "main/lvx_img_readbarcode/module_sampler.h"
+#include "main/lvx_img_readbarcode/records/bit_matrix.h"
+#include "main/lvx_img_readbarcode/records/result_point.h"
 
 namespace orvane::lvx {
 

@@ -3,9 +3,9 @@
 #include <cstdint>
 #include <vector>
 
-#include "main/lvx_img_readbarcode/decoder_result.h"
-#include "main/lvx_img_readbarcode/result.h"
-#include "main/lvx_img_readbarcode/result_point.h"
+#include "main/lvx_img_readbarcode/records/decoder_result.h"
+#include "main/lvx_img_readbarcode/records/result.h"
+#include "main/lvx_img_readbarcode/records/result_point.h"
 
 namespace matrixcore {
 

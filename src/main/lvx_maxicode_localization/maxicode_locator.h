@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "localization/zone_locator_base.h"
+#include "localization/shapes/zone_locator_base.h"
 
 namespace orvane::lvx {
 

@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "main/lvx_barcodezoneformatdetection/format_classifier.h"
+#include "main/lvx_barcodezoneformatdetection/classifiers/format_classifier.h"
 #include "main/lvx_pdf417_barcodezoneformatdetection/pdf417_end_search.h"
 
 namespace orvane::lvx {

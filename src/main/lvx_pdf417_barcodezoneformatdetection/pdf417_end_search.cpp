@@ -4,8 +4,8 @@
 #include <cmath>
 #include <tuple>
 
-#include "main/lvx_barcodezoneformatdetection/bar_probes.h"
-#include "main/lvx_barcodezoneformatdetection/format_classifier.h"
+#include "main/lvx_barcodezoneformatdetection/classifiers/bar_probes.h"
+#include "main/lvx_barcodezoneformatdetection/classifiers/format_classifier.h"
 #include "platform/base/mathutils.h"
 
 namespace orvane::lvx {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "main/lvx_barcodezoneformatdetection/bar_probes.h"
+#include "main/lvx_barcodezoneformatdetection/classifiers/bar_probes.h"
 #include "platform/base/mathutils.h"
 
 namespace orvane::lvx {

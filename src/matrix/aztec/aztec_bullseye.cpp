@@ -3,7 +3,7 @@
 #include <cstdlib>
 #include <utility>
 
-#include "matrix/aztec/aztec_rings.h"
+#include "main/lvx_img_readbarcode/aztec_rings.h"
 #include "matrix/aztec/aztec_sampler.h"
 #include "platform/base/mathutils.h"
 #include "platform/base/ovquad.h"

@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "main/lvx_img_readbarcode/decoder_result.h"
+#include "main/lvx_img_readbarcode/records/decoder_result.h"
 #include "matrix/aztec/aztec_sampler_result.h"
 
 namespace matrixcore::aztec {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "main/lvx_img_readbarcode/decoder_result.h"
+#include "main/lvx_img_readbarcode/records/decoder_result.h"
 #include "matrix/aztec/aztec_sampler.h"
 #include "matrix/aztec/aztec_sampler_result.h"
 #include "pipeline/code_area.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "main/lvx_img_readbarcode/bit_matrix.h"
+#include "main/lvx_img_readbarcode/records/bit_matrix.h"
 
 namespace orvane::lvx {
 

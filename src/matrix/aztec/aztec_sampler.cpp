@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "main/lvx_barcodezoneformatdetection/code_area_bound_detector.h"
-#include "matrix/aztec/aztec_grid_fit.h"
+#include "main/lvx_img_readbarcode/aztec_grid_fit.h"
 #include "matrix/aztec/aztec_mode_message.h"
 #include "pipeline/decode_hints.h"
 #include "platform/base/mathutils.h"

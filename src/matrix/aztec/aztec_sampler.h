@@ -2,8 +2,8 @@
 
 #include <array>
 
+#include "main/lvx_img_readbarcode/module_sampler.h"
 #include "matrix/aztec/aztec_sampler_result.h"
-#include "matrix/module_sampler.h"
 #include "pipeline/code_area.h"
 
 namespace orvane::lvx {

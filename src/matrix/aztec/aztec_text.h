@@ -3,7 +3,7 @@
 #include <string>
 #include <vector>
 
-#include "main/lvx_img_readbarcode/decoder_result.h"
+#include "main/lvx_img_readbarcode/records/decoder_result.h"
 
 namespace matrixcore::aztec {
 

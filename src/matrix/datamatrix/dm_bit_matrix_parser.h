@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "main/lvx_img_readbarcode/bit_matrix.h"
+#include "main/lvx_img_readbarcode/records/bit_matrix.h"
 #include "matrix/datamatrix/dm_version.h"
 
 namespace matrixcore::datamatrix {

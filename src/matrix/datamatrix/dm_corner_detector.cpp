@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <array>
 
-#include "main/lvx_img_readbarcode/white_rectangle.h"
+#include "main/lvx_img_readbarcode/qr/white_rectangle.h"
 #include "matrix/datamatrix/dm_run_helpers.h"
 #include "matrix/datamatrix/dm_sizes.h"
 #include "platform/base/mathutils.h"

@@ -2,8 +2,8 @@
 
 #include <cstdint>
 
-#include "main/lvx_img_readbarcode/bit_matrix.h"
-#include "main/lvx_img_readbarcode/decoder_result.h"
+#include "main/lvx_img_readbarcode/records/bit_matrix.h"
+#include "main/lvx_img_readbarcode/records/decoder_result.h"
 #include "main/lvx_img_readbarcode/reed_solomon.h"
 
 namespace matrixcore::datamatrix {

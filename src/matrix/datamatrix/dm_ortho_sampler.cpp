@@ -6,11 +6,11 @@
 #include <cmath>
 #include <optional>
 
-#include "main/lvx_barcodezoneformatdetection/code_area_edge_set.h"
-#include "main/lvx_barcodezoneformatdetection/small_step_adjuster.h"
+#include "main/lvx_barcodezoneformatdetection/edges/code_area_edge_set.h"
+#include "main/lvx_barcodezoneformatdetection/edges/small_step_adjuster.h"
 #include "matrix/datamatrix/dm_centre_fit.h"
 #include "matrix/datamatrix/dm_sizes.h"
-#include "oned/run_profile_helpers.h"
+#include "oned/rows/run_profile_helpers.h"
 #include "platform/base/mathutils.h"
 #include "platform/base/ovlog.h"
 #include "platform/imaging/probe_line.h"

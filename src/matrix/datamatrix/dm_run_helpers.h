@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "main/lvx_img_readbarcode/result_point.h"
+#include "main/lvx_img_readbarcode/records/result_point.h"
 #include "pipeline/geometry_helpers.h"
 #include "pipeline/pixel_walk.h"
 #include "platform/base/ovlinesegment.h"

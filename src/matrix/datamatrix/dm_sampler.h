@@ -1,7 +1,7 @@
 #pragma once
 
+#include "main/lvx_img_readbarcode/module_sampler.h"
 #include "main/lvx_img_readbarcode/sampler_result.h"
-#include "matrix/module_sampler.h"
 #include "pipeline/decode_hints.h"
 
 namespace orvane::lvx {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <limits>
 
-#include "main/lvx_barcodezoneformatdetection/datamatrix_edge_probe.h"
+#include "main/lvx_barcodezoneformatdetection/classifiers/datamatrix_edge_probe.h"
 #include "matrix/datamatrix/dm_run_helpers.h"
 #include "platform/base/mathutils.h"
 #include "platform/imaging/probe_line.h"

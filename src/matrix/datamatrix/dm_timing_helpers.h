@@ -3,7 +3,7 @@
 #include <array>
 #include <vector>
 
-#include "main/lvx_img_readbarcode/result_point.h"
+#include "main/lvx_img_readbarcode/records/result_point.h"
 #include "platform/base/ovlinesegment.h"
 #include "platform/imaging/ov_matrix.h"
 

@@ -6,7 +6,7 @@
 #include <numbers>
 #include <numeric>
 
-#include "oned/noisy_rows.h"
+#include "oned/rows/noisy_rows.h"
 
 namespace orvane::lvx {
 namespace {

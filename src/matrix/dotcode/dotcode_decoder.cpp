@@ -5,8 +5,8 @@
 #include <cstdint>
 #include <utility>
 
+#include "main/lvx_img_readbarcode/modulus_correction.h"
 #include "matrix/dotcode/dotcode_text.h"
-#include "pdf417/modulus_correction.h"
 
 namespace orvane::lvx {
 namespace {

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "main/lvx_img_readbarcode/bit_matrix.h"
-#include "main/lvx_img_readbarcode/decoder_result.h"
+#include "main/lvx_img_readbarcode/records/bit_matrix.h"
+#include "main/lvx_img_readbarcode/records/decoder_result.h"
 #include "settings/mode_values.h"
 
 namespace orvane::lvx {

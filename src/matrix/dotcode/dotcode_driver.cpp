@@ -6,7 +6,7 @@
 #include <utility>
 #include <vector>
 
-#include "deblur/image_module_info.h"
+#include "deblur/grid/image_module_info.h"
 #include "main/lvx_img_readbarcode/grid_sampler.h"
 #include "matrix/dotcode/dotcode_decoder.h"
 #include "matrix/dotcode/dotcode_grid_fit.h"

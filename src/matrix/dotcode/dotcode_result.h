@@ -1,7 +1,7 @@
 #pragma once
 
-#include "main/lvx_img_readbarcode/decoder_result.h"
-#include "main/lvx_img_readbarcode/result.h"
+#include "main/lvx_img_readbarcode/records/decoder_result.h"
+#include "main/lvx_img_readbarcode/records/result.h"
 #include "platform/base/ovpoint.h"
 
 namespace orvane::lvx {

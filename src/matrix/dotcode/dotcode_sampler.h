@@ -4,8 +4,8 @@
 #include <optional>
 #include <vector>
 
+#include "main/lvx_img_readbarcode/module_sampler.h"
 #include "main/lvx_img_readbarcode/sampler_result.h"
-#include "matrix/module_sampler.h"
 #include "pipeline/code_area.h"
 #include "platform/base/ovlinesegment.h"
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "main/lvx_img_readbarcode/decoder_result.h"
+#include "main/lvx_img_readbarcode/records/decoder_result.h"
 
 namespace orvane::lvx {
 namespace {

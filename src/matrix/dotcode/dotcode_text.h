@@ -6,7 +6,7 @@
 #include <utility>
 #include <vector>
 
-#include "main/lvx_img_readbarcode/result.h"
+#include "main/lvx_img_readbarcode/records/result.h"
 
 namespace orvane::lvx {
 

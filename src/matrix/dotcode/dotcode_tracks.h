@@ -3,7 +3,7 @@
 #include <map>
 #include <vector>
 
-#include "main/lvx_img_readbarcode/bit_matrix.h"
+#include "main/lvx_img_readbarcode/records/bit_matrix.h"
 
 namespace orvane::lvx {
 

@@ -3,8 +3,8 @@
 #include <string>
 #include <vector>
 
-#include "main/lvx_img_readbarcode/bit_matrix.h"
-#include "main/lvx_img_readbarcode/decoder_result.h"
+#include "main/lvx_img_readbarcode/records/bit_matrix.h"
+#include "main/lvx_img_readbarcode/records/decoder_result.h"
 
 namespace matrixcore::maxicode {
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "main/lvx_img_readbarcode/white_rectangle.h"
+#include "main/lvx_img_readbarcode/qr/white_rectangle.h"
 #include "matrix/maxicode/maxicode_borders.h"
 #include "matrix/maxicode/maxicode_cluster_geometry.h"
 #include "matrix/maxicode/maxicode_decoder.h"

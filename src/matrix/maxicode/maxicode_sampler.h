@@ -1,8 +1,8 @@
 #pragma once
 
+#include "main/lvx_img_readbarcode/module_sampler.h"
 #include "main/lvx_img_readbarcode/sampler_result.h"
 #include "matrix/maxicode/maxicode_picture.h"
-#include "matrix/module_sampler.h"
 #include "pipeline/code_area.h"
 
 namespace orvane::lvx {

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "deblur/boundary_refiner.h"
-#include "deblur/module_grid_lines.h"
+#include "deblur/grid/boundary_refiner.h"
+#include "deblur/grid/module_grid_lines.h"
 #include "pipeline/geometry_helpers.h"
 #include "platform/imaging/ov_transform.h"
 

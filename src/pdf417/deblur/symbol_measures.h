@@ -5,7 +5,7 @@
 #include <map>
 #include <vector>
 
-#include "main/lvx_img_readbarcode/bit_matrix.h"
+#include "main/lvx_img_readbarcode/records/bit_matrix.h"
 #include "pipeline/code_area_records.h"
 #include "platform/base/ovpoint.h"
 #include "platform/imaging/contour_image.h"

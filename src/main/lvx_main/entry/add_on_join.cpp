@@ -2,7 +2,7 @@
 
 #include <cstdlib>
 
-#include "oned/add_on_text.h"
+#include "oned/characters/add_on_text.h"
 
 namespace orvane::lvx {
 namespace {

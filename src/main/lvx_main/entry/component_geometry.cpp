@@ -4,11 +4,11 @@
 #include <cmath>
 #include <cstdlib>
 
-#include "main/lvx_barcodezoneformatdetection/format_feature_bounds.h"
-#include "main/lvx_barcodezoneformatdetection/large_distance_adjuster.h"
-#include "oned/element_pattern.h"
-#include "oned/result_corners.h"
-#include "oned/run_profile_helpers.h"
+#include "main/lvx_barcodezoneformatdetection/edges/format_feature_bounds.h"
+#include "main/lvx_barcodezoneformatdetection/edges/large_distance_adjuster.h"
+#include "oned/characters/element_pattern.h"
+#include "oned/results/result_corners.h"
+#include "oned/rows/run_profile_helpers.h"
 
 namespace orvane::lvx {
 

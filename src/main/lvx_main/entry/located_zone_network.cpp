@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <vector>
 
-#include "decode/localization_model.h"
-#include "localization/image_sources.h"
-#include "localization/immediate_decoding.h"
-#include "localization/mode_helpers.h"
-#include "localization/network_deblur_decoding.h"
+#include "localization/networks/localization_model.h"
+#include "localization/reading/immediate_decoding.h"
+#include "localization/reading/network_deblur_decoding.h"
+#include "localization/steps/image_sources.h"
+#include "localization/steps/mode_helpers.h"
 #include "pipeline/code_area_helpers.h"
 #include "pipeline/code_area_transform.h"
 #include "pipeline/decoded_barcode.h"

@@ -1,0 +1,75 @@
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+
+#include "oned/characters/fragment_code128.h"
+#include "oned/characters/fragment_code93.h"
+#include "oned/characters/fragment_ean_upc.h"
+#include "settings/barcode_format.h"
+
+namespace orvane::lvx {
+
+constexpr uint64_t kEan13Formats = BF_EAN_13 | BF_UPC_A;  // always tried together
+constexpr int kEan13Characters = 12;
+constexpr int kEan13Records = 60;  // 59 elements and the sentinel
+
+// Where the characters between start and stop lie among the elements of a code, and how many modules each has.
+struct CharacterLayout {
+    int elements = 0, modules = 0;
+
+    static CharacterLayout Of(uint64_t format) {
+        switch (format) {
+            case BF_CODE_128:
+                return {6, 11};
+            case BF_CODE_93:
+                return {6, 9};
+            case BF_CODE_39:
+                return {9, 15};
+            case BF_UPC_E:
+            case kEan13Formats:
+                return {4, 7};
+            default:
+                return {};
+        }
+    }
+};
+
+// Direction 1: the elements run in reading order; the stop pattern has one element more than the start character.
+constexpr int FirstElementOfCharacter(uint64_t format, int direction, int character) {
+    switch (format) {
+        case BF_CODE_39:
+            return 10 * (character + 1);
+        case BF_UPC_E:
+            return (direction > 0 ? 3 : 6) + 4 * character;
+        case kEan13Formats:
+            return (character < 6 ? 3 : 8) + 4 * character;  // the middle guard lies between
+        default:
+            return (direction > 0 ? 6 : 7) + 6 * character;
+    }
+}
+
+// The digit with exactly these widths: 0 to 9 from number set A, 10 to 19 from set B; -1 for none.
+inline int EanDigitIndex(const int* modules) {
+    const auto& patterns = GetEanUpcDigitPatterns();
+    for (int row = 0; row < 20; ++row) {
+        if (std::equal(patterns[row], patterns[row] + 4, modules)) return row;
+    }
+    return -1;
+}
+
+// The table row of a character whose counts stand in reading order; -1 also for formats without a table here.
+inline int CharacterIndex(uint64_t format, const int* modules) {
+    switch (format) {
+        case BF_CODE_128:
+            return Code128PatternIndex(modules);
+        case BF_CODE_93:
+            return Code93PatternIndex(modules);
+        case kEan13Formats:
+            return EanDigitIndex(modules);
+        default:
+            return -1;
+    }
+}
+
+}  // namespace orvane::lvx

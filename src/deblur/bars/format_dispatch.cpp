@@ -1,0 +1,311 @@
+#include <algorithm>
+#include <climits>
+#include <cmath>
+#include <cstdlib>
+
+#include "deblur/bars/character_layout.h"
+#include "deblur/bars/oned_debluring.h"
+#include "deblur/eanupc/eanupc_driver.h"
+#include "platform/base/mathutils.h"
+
+namespace orvane::lvx {
+
+// 1 forward, -1 reversed, 0 undecided: what earlier reads of the zone say.
+int OneD_Debluring::DirectionFromVotes() {
+    if (!m_decodeContext) return 0;
+    const bool isCode128 = m_targetFormat == BF_CODE_128;
+    if (!isCode128 && m_targetFormat != BF_CODE_93 && m_targetFormat != BF_CODE_39) return 0;
+    const int leastVotes = isCode128 ? INT_MIN : 21;
+    for (const FormatDecodeStat& vote : *m_decodeContext) {
+        const int forward = vote.confidences[0], reversed = vote.confidences[1];
+        if (vote.format != m_targetFormat || std::max(forward, reversed) < leastVotes) continue;
+        if (!isCode128) m_method3Done = false;
+        return (forward > reversed) - (forward < reversed);
+    }
+    return 0;
+}
+
+namespace {
+
+constexpr int kCode39Ends[2][9] = {{1, 3, 1, 1, 3, 1, 3, 1, 1}, {1, 1, 3, 1, 3, 1, 1, 3, 1}};  // forward, reversed
+
+int ScoreCode39End(const std::vector<OneDDeblurElement>& elements, int first, int step, const int (&pattern)[9]) {
+    int score = 100;
+    for (int k = 0; k < 9; ++k) score -= elements[first + k * step].baseModuleCount != pattern[k] ? 10 : 0;
+    return score > 70 ? score : 0;
+}
+
+// DataBar codes: 21 elements of 49 modules each, and the outer guards.
+double DataBarModuleWidth(const std::vector<OneDDeblurElement>& elements) {
+    const int records = static_cast<int>(elements.size());
+    if (records < 10) return -1;
+    const int blocks = records < 21 ? 1 : (records - 2) / 21;
+    const int modules = std::abs(21 * blocks - records) <= 5 ? 49 * blocks + 2 : 49 * blocks - 15;
+    return (elements[records - 2].end - elements[0].start) / static_cast<double>(modules);
+}
+
+}  // namespace
+
+// Both ends hold the same character.
+int OneD_Debluring::DetectCode39Direction() const {
+    if (m_targetFormat != BF_CODE_39 || m_elements.size() < 20) return 0;
+    const int last = LastElement();
+    const auto score = [&](const int(&atStart)[9], const int(&fromEnd)[9]) {
+        return (ScoreCode39End(m_elements, 0, 1, atStart) + ScoreCode39End(m_elements, last, -1, fromEnd)) / 2;
+    };
+    const int forward = score(kCode39Ends[0], kCode39Ends[1]), reversed = score(kCode39Ends[1], kCode39Ends[0]);
+    if (forward > 70) return 1;
+    return (forward > reversed) - (forward < reversed);
+}
+
+bool OneD_Debluring::EstimateFormatWidths(FormatWidths& widths) {
+    widths.module = m_formatMethod == 3 ? EstimateModuleWidthFromStartStop() : EstimateModuleWidth(m_elements, -1, -1);
+    EstimateGuardModuleWidths(widths.guards);
+    if (widths.module <= 0) return false;
+    if (m_formatMethod == 1) {
+        const float narrow = EstimateNarrowWidthByHistogram(static_cast<float>(widths.module));
+        if (narrow > 0) widths.module = narrow;
+    }
+    return true;
+}
+
+bool OneD_Debluring::MeasureFormatWidths(bool isDataBar, FormatWidths& widths) {
+    FindAllElementExtrema(m_elements);
+    if (m_estimateMode == 5) {
+        widths.module = SpanOf(0, LastElement()) / 95.0;
+    } else if (isDataBar) {
+        widths.module = DataBarModuleWidth(m_elements);
+    } else {
+        EstimateFormatWidths(widths);
+    }
+    if (widths.module <= 0) return false;
+    if (m_formatMethod == 3) m_method3Done = true;
+    if (m_estimateMode == 5) return true;
+
+    const size_t count = m_elements.size();
+    TrimAtWideElement(static_cast<float>(widths.module));
+    if (m_elements.size() == count) return true;
+    TrimAtWideElement(static_cast<float>(widths.module));
+    if (m_elements.size() < 2) return false;
+    const int method = m_formatMethod;
+    if (method == 5) m_formatMethod = 3;
+    const bool isMeasured = EstimateFormatWidths(widths);
+    m_formatMethod = method;
+    return isMeasured;
+}
+
+// In EAN/UPC codes whose guards differ, the width runs from guard to guard.
+void OneD_Debluring::SetModuleWidths(const FormatWidths& widths) {
+    const auto [left, middle, right] = widths.guards;
+    const int count = static_cast<int>(m_elements.size());
+    for (OneDDeblurElement& element : m_elements) element.moduleWidthAt = widths.module;
+    if (left <= 0 || std::abs(left - right) <= 0.1f * std::min(left, right)) return;
+
+    const auto middleOf = [this](int first, int last) { return (m_elements[first].start + m_elements[last].end) / 2; };
+    int atLeft = 0, atMiddle = 0, atRight = 0;
+    if (m_targetFormat == BF_UPC_E ? count > 32 : count > 58) {
+        atLeft = middleOf(0, 2);
+        atMiddle = m_targetFormat == BF_UPC_E ? middleOf(0, 32) : middleOf(27, 31);
+        atRight = m_targetFormat == BF_UPC_E ? middleOf(30, 32) : middleOf(56, 58);
+    }
+    float leftSlope = 0, rightSlope = 0;
+    if (atLeft != 0 && atMiddle > atLeft && atRight > atMiddle) {
+        leftSlope = (middle - left) / (atMiddle - atLeft);
+        rightSlope = (right - middle) / (atRight - atMiddle);
+    }
+    for (int i = 0; i < count; ++i) {
+        const int centre = (m_elements[i].start + m_elements[i].end) / 2;
+        m_elements[i].moduleWidthAt =
+            i < 30 ? (centre - atLeft) * leftSlope + left : (centre - atMiddle) * rightSlope + middle;
+    }
+}
+
+void OneD_Debluring::ResetCounts() {
+    for (OneDDeblurElement& element : m_elements) {
+        element.chosenModuleCount = element.altModuleCount = 0;
+        element.chosenWidth = element.altWidth = 0;
+        if (!element.splitFromWide) element.baseModuleCount = 0;
+        element.locked = false;  // counts are fixed for one pass
+        element.positionChanged = true;
+    }
+    if (m_formatMethod != 0 && m_formatMethod != 3 && m_formatMethod != 5) m_barWidthDeficit = 0;
+}
+
+void OneD_Debluring::CorrectCountsByMethod() {
+    if (m_formatMethod == 5) {  // the grey levels have their say from the second pass on
+        m_formatMethod = 3;
+        return;
+    }
+    if (m_formatMethod == 3 && m_targetFormat == kEan13Formats && m_estimateMode != 5) {
+        LockDecodableCharacters(m_targetFormat);
+    }
+    CorrectCountsByGreyLevel();
+    PromoteWideTwoModuleBars();
+}
+
+void OneD_Debluring::CorrectCountsByFormat() {
+    if (m_targetFormat == 0) {
+        EstimateBarWidthDeficit();
+        AssignModuleCounts(m_twoWidthMode);
+        return;
+    }
+    if (m_direction == 0 && m_formatMethod == 0) m_direction = DetectCode39Direction();
+    ApplyStartStopPatterns();
+    RefitAroundLockedCharacters();
+}
+
+// Every element takes its count; one whose width lies between two counts gets the other as its alternative.
+void OneD_Debluring::AdoptCounts() {
+    for (int i = 0; i < static_cast<int>(m_elements.size()); ++i) {
+        OneDDeblurElement& element = m_elements[i];
+        element.chosenModuleCount = element.baseModuleCount;
+        element.chosenWidth = CorrectedWidth(i);
+    }
+    if (m_targetFormat == BF_CODE_128) {
+        LockDecodableCharacters(BF_CODE_128);
+        return;
+    }
+    for (int i = 0; i < static_cast<int>(m_elements.size()); ++i) {
+        OneDDeblurElement& element = m_elements[i];
+        if (element.characterLocked || element.locked) continue;
+        element.altModuleCount = 0;
+        element.altWidth = 0;
+        const double excess = element.chosenWidth - element.baseModuleCount * element.moduleWidthAt;
+        if (m_twoWidthMode || std::abs(excess) <= 0.4 * element.moduleWidthAt) continue;
+        const int other = element.baseModuleCount + (excess > 0 ? 1 : -1);
+        if (other < 1 || other > m_maxBarModules) continue;
+        element.altModuleCount = other;
+        element.altWidth = element.Width();
+    }
+}
+
+void OneD_Debluring::CountModules(const FormatWidths& widths) {
+    constexpr int kMostPasses = 4;
+    for (int pass = 0; pass < kMostPasses; ++pass) {
+        SetModuleWidths(widths);
+        ResetCounts();
+        AssignModuleCounts(m_twoWidthMode);
+        if (pass == 0 && !m_twoWidthMode) {
+            m_twoWidthMode = LooksTwoWidth(false);
+            if (m_twoWidthMode) AssignModuleCounts(true);
+        }
+        if (m_formatMethod == 4) {
+            AssignCountsByGreyClusters();
+            ApplyStartStopPatterns();
+            return;
+        }
+        CorrectCountsByMethod();
+        CorrectCountsByFormat();
+        AdoptCounts();
+        if (m_formatMethod == 0) return;
+
+        ShiftPositionsByContrast();
+        BalanceAdjacentPositions();
+        RepairModuleCounts();
+        if (m_twoWidthMode) return;
+        m_twoWidthMode = LooksTwoWidth(true);
+        if (!m_twoWidthMode) return;
+    }
+}
+
+void OneD_Debluring::RepairCharacters() {
+    const int records = static_cast<int>(m_elements.size());
+    const bool isEan = m_targetFormat == kEan13Formats;
+    int characters = 0;
+    switch (m_targetFormat) {
+        case BF_CODE_39:
+            characters = (records + 1) / 10 - 2;
+            break;
+        case BF_CODE_128:
+            characters = records / 6 - 2;
+            break;
+        case BF_CODE_93:
+            characters = records / 6 - 1;
+            break;
+        case BF_UPC_E:
+            characters = 6;
+            break;
+        case kEan13Formats:
+            characters = kEan13Characters;
+            break;
+    }
+    if (!isEan && m_direction == 0) return;
+    bool hasChanged = false;
+    for (int c = 0; c < characters; ++c) {
+        hasChanged = RepairCharacter(c, isEan && (m_formatMethod == 0 || m_formatMethod == 4)) || hasChanged;
+    }
+    if (hasChanged) isEan ? LockEanCharacters() : LockDecodableCharacters(m_targetFormat);
+}
+
+namespace {
+
+// Codes of two widths may have wide elements of two modules. The decoders know them by three, and no code of many
+// widths does without counts above two.
+bool WidenTwos(std::vector<ModuleCountEntry>& entries, std::vector<CandidateGroup>& groups) {
+    constexpr double kLeastShareOfTwos = 0.25;
+    std::vector<int*> counts;
+    for (ModuleCountEntry& entry : entries) {
+        if (entry.groupIndex < 0) counts.push_back(&entry.moduleCount);
+    }
+    for (CandidateGroup& group : groups) {
+        for (int c = 0; c < group.candidateCount; ++c) {
+            for (int& count : group.candidates[c].moduleCounts) counts.push_back(&count);
+        }
+    }
+    const auto twos = std::count_if(counts.begin(), counts.end(), [](const int* count) { return *count == 2; });
+    const bool hasOthers = std::any_of(counts.begin(), counts.end(), [](const int* count) { return *count > 2; });
+    if (hasOthers || twos <= kLeastShareOfTwos * counts.size()) return false;
+    for (int* count : counts) *count = *count == 2 ? 3 : *count;
+    return true;
+}
+
+}  // namespace
+
+int OneD_Debluring::DeblurOnedByFormat(LVX_CodeArea* codeArea, uint32_t* outTwoWidth,
+                                       std::vector<ModuleCountEntry>* outEntries,
+                                       std::vector<CandidateGroup>* outGroups,
+                                       std::vector<DeblurredElementInfo>* outElements, int* outModuleSize,
+                                       const uint64_t* formatMask, int /*dataBarArg*/, EanUpcHypothesis* hypothesis) {
+    if (!m_curImage) return -1;
+    outEntries->clear();
+    outGroups->clear();
+    outElements->clear();
+    if (*formatMask & BF_GS1_DATABAR) {
+        m_maxBarModules = m_maxSpaceModules = 9;
+        m_codeArea = codeArea;
+    }
+    m_twoWidthMode = false;
+    *outTwoWidth = 0;
+    *outModuleSize = 0;
+    if (hypothesis) {
+        return ReadEanUpcHypothesis(*this, *hypothesis, *outEntries, *outElements, *outModuleSize) ? 0 : -1;
+    }
+    if (m_targetFormat != 0) {
+        m_direction = DirectionFromVotes();
+        if (m_targetFormat == BF_CODE_128) m_maxBarModules = m_maxSpaceModules = 4;
+        if (m_targetFormat == BF_CODE_93 && m_direction == 0) return -1;
+    }
+    if (m_elements.size() < 2) return -1;
+
+    FormatWidths widths;
+    if (!MeasureFormatWidths(*formatMask == BF_GS1_DATABAR, widths)) return -1;
+    SetModuleWidths(widths);
+    if (m_targetFormat == 0) WidenThinElements();
+    m_twoWidthMode = m_targetFormat == BF_CODE_39 || m_targetFormat == BF_ITF;
+    CountModules(widths);
+    RepairCharacters();
+    if (!m_twoWidthMode && m_formatMethod != 0 && m_direction != 0) PromoteFlatTwoModuleBars();
+
+    BuildCandidateGroups(*outEntries, *outGroups);
+    if (m_targetFormat == 0 && !m_twoWidthMode) m_twoWidthMode = WidenTwos(*outEntries, *outGroups);
+    *outTwoWidth = m_twoWidthMode;
+    *outModuleSize = MathUtils::round(static_cast<float>(widths.module / m_curScale));
+    for (int i = 0; i <= LastElement(); ++i) {
+        const OneDDeblurElement& element = m_elements[i];
+        outElements->push_back({element.chosenModuleCount, element.altModuleCount, static_cast<float>(element.startPos),
+                                static_cast<float>(element.endPos)});
+    }
+    return 0;
+}
+
+}  // namespace orvane::lvx

@@ -1,0 +1,169 @@
+#include <gtest/gtest.h>
+
+#include "deblur/bars/oned_debluring.h"
+#include "testing/linear_codes.h"
+#include "testing/picture_matrix.h"
+
+namespace orvane::lvx {
+namespace {
+
+using testing::SymbolRequest;
+
+struct Deblurred {
+    int result = -1, moduleSize = 0;
+    uint32_t isTwoWidth = 0;
+    std::vector<ModuleCountEntry> entries;
+    std::vector<CandidateGroup> groups;
+    std::vector<DeblurredElementInfo> elements;
+};
+
+Deblurred Deblur(OneD_Debluring& engine, int method, uint64_t format) {
+    Deblurred out;
+    const uint64_t asked = BF_ONED;
+    engine.m_formatMethod = method;
+    engine.m_targetFormat = format;
+    out.result = engine.DeblurOnedByFormat(nullptr, &out.isTwoWidth, &out.entries, &out.groups, &out.elements,
+                                           &out.moduleSize, &asked, 0, nullptr);
+    return out;
+}
+
+// Whether the settled counts and one candidate of every group say what was drawn.
+bool Offers(const Deblurred& out, const std::vector<int>& modules) {
+    size_t at = 0;
+    for (const ModuleCountEntry& entry : out.entries) {
+        std::vector<std::vector<int>> choices{{entry.moduleCount}};
+        if (entry.groupIndex >= 0) {
+            const CandidateGroup& group = out.groups[entry.groupIndex];
+            choices.clear();
+            for (int c = 0; c < group.candidateCount; ++c) choices.push_back(group.candidates[c].moduleCounts);
+        }
+        const auto fits = [&](const std::vector<int>& counts) {
+            return at + counts.size() <= modules.size() && std::equal(counts.begin(), counts.end(), &modules[at]);
+        };
+        if (choices.empty() || std::none_of(choices.begin(), choices.end(), fits)) return false;
+        at += choices[0].size();
+    }
+    return at == modules.size();
+}
+
+std::vector<int> DrawnModules(const cv::Mat& symbol, bool isTwoWidth) {
+    std::vector<int> runs{1};
+    for (int x = 1; x < symbol.cols; ++x) {
+        if (symbol.at<uint8_t>(0, x) != symbol.at<uint8_t>(0, x - 1)) runs.push_back(0);
+        ++runs.back();
+    }
+    for (int& run : runs) run = isTwoWidth && run > 1 ? 3 : run;
+    return runs;
+}
+
+cv::Mat WithWideElements(const cv::Mat& symbol, int wideModules) {
+    std::vector<cv::Mat> runs;
+    for (int x = 0, length = 1; x < symbol.cols; x += length) {
+        for (length = 1; x + length < symbol.cols && symbol.at<uint8_t>(0, x + length) == symbol.at<uint8_t>(0, x);) {
+            ++length;
+        }
+        runs.push_back(cv::repeat(symbol.col(x), 1, length > 1 ? wideModules : 1));
+    }
+    cv::Mat widened;
+    cv::hconcat(runs, widened);
+    return widened;
+}
+
+TEST(DeblurOnedByFormat, CountsTheModulesOfBlurredCodes) {
+    struct Case {
+        SymbolRequest request;
+        uint64_t format;
+        double modulePixels, blurModules;
+        int method;
+        bool isReversed = false;
+        int wideModules = 0;  // 0: as the encoder draws them
+    };
+    const std::vector<FormatDecodeStat> forward{{{50, 0}, BF_CODE_128}, {{50, 0}, BF_CODE_93}};
+    const std::vector<FormatDecodeStat> reversed{{{0, 50}, BF_CODE_128}, {{0, 50}, BF_CODE_93}};
+    std::mt19937 random(3);
+    for (const Case& c : std::vector<Case>{
+             {{"20", "Hello 42", {}}, BF_CODE_128, 4, 0.75, 3},
+             {{"20", "Hello 42", {}}, BF_CODE_128, 4, 0.75, 3, true},
+             {{"20", "Hello 42", {}}, BF_CODE_128, 4, 0.55, 4},
+             {{"25", "CODE 93", {}}, BF_CODE_93, 3, 0.75, 3},
+             {{"25", "CODE 93", {}}, BF_CODE_93, 3, 0.75, 3, true},
+             {{"8", "CODE39", {}}, BF_CODE_39, 4, 0.85, 3},
+             {{"8", "CODE39", {}}, BF_CODE_39, 3, 0.75, 3, true},
+             {{"3", "01234567", {}}, BF_ITF, 3, 0.75, 4},
+             {{"13", "590123412345", {"--guarddescent=0"}}, BF_EAN_13 | BF_UPC_A, 4, 0.6, 3},
+             {{"18", "A40156B", {}}, 0, 4, 0.6, 1},
+             {{"18", "A40156B", {}}, 0, 4, 0.75, 1, false, 3},
+             {{"37", "159083", {"--guarddescent=0"}}, BF_UPC_E, 4, 0.75, 4},
+         }) {
+        auto symbol = testing::DrawSymbol(c.request, 20);
+        if (c.wideModules > 0) symbol.modules = WithWideElements(symbol.modules, c.wideModules);
+        if (c.isReversed) cv::flip(symbol.modules, symbol.modules, 1);
+        const auto picture =
+            testing::MakePicture(symbol, {.modulePixels = c.modulePixels, .blurModules = c.blurModules}, random);
+        const int middle = picture.image.rows / 2;
+        OneD_Debluring engine(testing::ToMatrix(picture.image.rowRange(middle - 4, middle + 4)));
+        engine.EstimateElements(false);
+        engine.EstimateElements(true);
+        auto votes = c.isReversed ? reversed : forward;
+        engine.m_decodeContext = &votes;
+        const Deblurred out = Deblur(engine, c.method, c.format);
+        ASSERT_EQ(out.result, 0) << c.request.data;
+        EXPECT_TRUE(Offers(out, DrawnModules(symbol.modules, out.isTwoWidth != 0)))
+            << c.request.data << " blurred by " << c.blurModules << (c.isReversed ? " reversed" : "");
+        EXPECT_NEAR(out.moduleSize, c.modulePixels, 1) << c.request.data;
+    }
+}
+
+// The last character that is seen isn't a stop character because one belongs there.
+TEST(DeblurOnedByFormat, CutCode39GetsNoEnd) {
+    constexpr int kPixels = 4, kElementsOfCharacter = 10;
+    std::mt19937 random(3);
+    const auto symbol = testing::DrawSymbol({"8", "CODE39", {}}, 20);
+    const auto picture = testing::MakePicture(symbol, {.modulePixels = kPixels, .blurModules = 0.5}, random);
+    std::vector<int> modules = DrawnModules(symbol.modules, false);
+    int shown = static_cast<int>(picture.corners[0].x);
+    for (size_t i = 0; i + kElementsOfCharacter < modules.size(); ++i) shown += modules[i] * kPixels;
+    cv::Mat band = picture.image.rowRange(picture.image.rows / 2 - 4, picture.image.rows / 2 + 4).clone();
+    band.colRange(shown, band.cols).setTo(235);
+    OneD_Debluring engine(testing::ToMatrix(band));
+    engine.EstimateElements(false);
+    engine.EstimateElements(true);
+    const Deblurred out = Deblur(engine, 3, BF_CODE_39);
+    ASSERT_EQ(out.result, 0);
+    modules = DrawnModules(symbol.modules, true);
+    modules.resize(modules.size() - kElementsOfCharacter);
+    EXPECT_TRUE(Offers(out, modules));
+}
+
+TEST(DeblurOnedByFormat, AnswersNothingForWhatIsNoCode) {
+    auto image = MakeOVRefOfObject<OVMatrix>(8, 200, OVMatrix::k8U);
+    for (int row = 0; row < 8; ++row) std::fill_n(image->ptr(row), 200, uint8_t(200));
+    OneD_Debluring engine(image);
+    engine.EstimateElements(false);
+    EXPECT_EQ(Deblur(engine, 3, BF_CODE_128).result, -1);
+
+    // Every method on every list length: the lists may be shorter than the format's patterns.
+    std::mt19937 random(1);
+    for (int width = 10; width < 200; width += 3) {
+        for (int x = 0; x < 200; ++x) {
+            const auto grey = static_cast<uint8_t>(x < width ? random() % 256 : 200);
+            for (int row = 0; row < 8; ++row) image->ptr(row)[x] = grey;
+        }
+        OneD_Debluring noise(image);
+        for (int mode : {0, 1, 2, 3, 5}) {
+            noise.m_estimateMode = mode;
+            noise.EstimateElements(false);
+            for (int method : {0, 1, 3, 4, 5, 6}) {
+                for (uint64_t format : {uint64_t(0), uint64_t(BF_CODE_128), uint64_t(BF_CODE_39), uint64_t(BF_UPC_E),
+                                        uint64_t(BF_EAN_13 | BF_UPC_A), uint64_t(BF_ITF)}) {
+                    noise.EstimateElements(true);
+                    const Deblurred out = Deblur(noise, method, format);
+                    for (const CandidateGroup& group : out.groups) EXPECT_LE(group.candidateCount, 8);
+                }
+            }
+        }
+    }
+}
+
+}  // namespace
+}  // namespace orvane::lvx

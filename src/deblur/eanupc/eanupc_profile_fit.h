@@ -1,0 +1,19 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "deblur/eanupc/eanupc_types.h"
+
+namespace orvane::lvx {
+
+// Whether each digit of the complete grid, blurred as the symbol is, looks like the profile, and no other digit in its
+// place would do clearly better. A wrong digit that passes the check digit is worse than none.
+bool ExplainsProfile(const EanUpcGrid& grid);
+
+// The same for an EAN/UPC symbol that was found by its elements: module counts from left to right, and the places in
+// the engine's profile where it begins and ends. A mirrored symbol runs from right to left.
+bool ExplainsProfile(const OneD_Debluring& engine, const std::vector<int>& moduleCounts, uint64_t format,
+                     bool isMirrored, double start, double end);
+
+}  // namespace orvane::lvx

@@ -1,0 +1,150 @@
+#include "decode/blurred/linear_deblur_unit.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <random>
+#include <thread>
+
+#include "settings/mode_values.h"
+#include "testing/linear_codes.h"
+#include "testing/linear_zone.h"
+#include "testing/qr_zone.h"
+
+namespace orvane::lvx {
+namespace {
+
+// A zone as the deblur loop hands it to its units.
+struct Zone {
+    explicit Zone(const testing::SymbolPicture& picture) : grey(testing::ToOVMatrix(picture.image)), located(picture) {
+        located.area.formats.groups = BFG_LINEAR;
+        wrapper.grayImageRecords = {{DM_DIRECT_BINARIZATION | DM_THRESHOLD_BINARIZATION, {}}};
+    }
+    OVRef<matrixcore::Result> Read(uint64_t formats, int unitType = DUT_DEBLUR) {
+        const int mode = unitType == DUT_DEBLUR ? DM_DEEP_ANALYSIS : DM_THRESHOLD_BINARIZATION;
+        LVX_CodeArea area(located.area);
+        MultiThreadUnit unit(&area, mode, unitType);
+        unit.grayImage = grey.get();
+        unit.hints.formats = formats;
+        return DeblurDecode(unit, area, DeblurModeSetting(mode), wrapper);
+    }
+
+    OVRef<OVMatrix> grey;
+    testing::LinearZone located;
+    DW_DeblurModes wrapper;
+};
+
+testing::SymbolPicture Draw(uint64_t format, double modulePixels, double blurModules, double degrees) {
+    std::mt19937 random(testing::TestSeed(5));
+    testing::Look look;
+    look.modulePixels = modulePixels;
+    look.blurModules = blurModules;
+    look.degrees = degrees;
+    look.noiseSigma = 2;
+    return testing::MakePicture(testing::DrawSymbol(testing::GetLinearCode(format).request), look, random);
+}
+
+TEST(LinearDeblurUnit, BlurredCodesAreReadWithTheirCorners) {
+    struct Case {
+        const char* name;
+        uint64_t format;
+        double modulePixels, blurModules, degrees;
+    };
+    for (const Case& c : std::vector<Case>{{"EAN-13", BF_EAN_13, 4, 0.75, 0},
+                                           {"EAN-13 upside down", BF_EAN_13, 4, 0.75, 180},
+                                           {"EAN-13 aslant", BF_EAN_13, 4, 0.7, 12},
+                                           {"reduced", BF_EAN_13, 11, 0.75, 0},
+                                           {"enlarged", BF_EAN_13, 2.2, 0.7, 0},
+                                           {"EAN-8", BF_EAN_8, 4, 0.75, 0},
+                                           {"UPC-A", BF_UPC_A, 4, 0.75, 0}}) {
+        const testing::SymbolPicture picture = Draw(c.format, c.modulePixels, c.blurModules, c.degrees);
+        const auto result = Zone(picture).Read(c.format);
+        ASSERT_TRUE(result) << c.name;
+        EXPECT_NE(result->text.find(testing::GetLinearCode(c.format).text), std::string::npos) << c.name;
+        EXPECT_NEAR(result->moduleSize, c.modulePixels, 1.5) << c.name;
+        testing::Corners found;
+        for (int i = 0; i < 4; ++i) found[i] = {result->resultPoints[i]->getX(), result->resultPoints[i]->getY()};
+        EXPECT_LT(testing::LargestCornerDistance(picture.corners, found), 2 * c.modulePixels + 2) << c.name;
+    }
+}
+
+// These are read by the last ways alone, after the bars were taken for those of Code 128.
+TEST(LinearDeblurUnit, BarsThatAreNoCode128StayAsTheyWere) {
+    for (const testing::SymbolRequest& request :
+         {testing::SymbolRequest{"25", "Cxtq 39 neu", {}}, testing::SymbolRequest{"3", "0525326793", {}}}) {
+        std::mt19937 random(5);
+        const auto picture = testing::MakePicture(testing::DrawSymbol(request), {.blurModules = 0.85}, random);
+        const auto result = Zone(picture).Read(BF_ONED);
+        ASSERT_TRUE(result) << request.data;
+        EXPECT_EQ(result->text, request.data);
+    }
+}
+
+// The hyphen looks much like a start character.
+TEST(LinearDeblurUnit, CutCodesAreNotRead) {
+    testing::SymbolPicture picture = Draw(BF_CODE_39, 4, 0.75, 0);
+    const int hyphen = static_cast<int>(picture.corners[0].x) + 4 * 13 * 5 - 4;
+    picture.image = picture.image.colRange(hyphen, picture.image.cols).clone();
+    for (cv::Point2f& corner : picture.corners) corner.x -= hyphen;
+    EXPECT_FALSE(Zone(picture).Read(BF_CODE_39));
+}
+
+// Blur hides the first and last narrow bars from the binary image that the zone is found in.
+TEST(LinearDeblurUnit, CodesReachOutOfTheirZones) {
+    for (uint64_t format : {BF_CODE_93, BF_ITF, BF_EAN_13}) {
+        const testing::SymbolPicture picture = Draw(format, 4, 0.7, 0);
+        Zone zone(picture);
+        OVQuadPoints vertices = zone.located.area.GetVertices();
+        for (OVPoint_<int>& vertex : vertices) vertex.x += vertex.x < picture.image.cols / 2 ? 16 : -16;
+        zone.located.area.SetVertices(vertices);
+        const auto result = zone.Read(format);
+        ASSERT_TRUE(result) << format;
+        EXPECT_NE(result->text.find(testing::GetLinearCode(format).text), std::string::npos) << format;
+        EXPECT_NEAR(result->resultPoints[0]->getX(), picture.corners[0].x, 8) << format;
+    }
+}
+
+TEST(LinearDeblurUnit, TheUnitBesidePlainOnesTellsWhetherItFoundACode) {
+    Zone found(Draw(BF_EAN_13, 4, 0.7, 0)), other(Draw(BF_CODE_128, 4, 0.7, 0));
+    EXPECT_TRUE(found.Read(BF_EAN_13, DUT_EAN_UPC_DEBLUR));
+    EXPECT_EQ(found.wrapper.grayImageRecords[0].second.elementVerdict, 1);
+    EXPECT_FALSE(other.Read(BF_EAN_13, DUT_EAN_UPC_DEBLUR));
+    EXPECT_NE(other.wrapper.grayImageRecords[0].second.elementVerdict, 1);
+}
+
+TEST(LinearDeblurUnit, EnginesServeOneUnitAtATime) {
+    Zone zone(Draw(BF_EAN_13, 4, 0.7, 0));
+    std::vector<std::thread> threads;
+    std::atomic<int> read = 0;
+    for (int i = 0; i < 4; ++i) {
+        threads.emplace_back([&] { read += zone.Read(BF_EAN_13) ? 1 : 0; });
+    }
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_EQ(read, 4);
+    for (const OnedDeblurInfo& info : zone.wrapper.deblurRecords) EXPECT_FALSE(info.lent);
+    const size_t engines = zone.wrapper.deblurRecords.size();
+    EXPECT_TRUE(zone.Read(BF_EAN_13));
+    EXPECT_EQ(zone.wrapper.deblurRecords.size(), engines);  // used again
+}
+
+TEST(LinearDeblurUnit, UnsuitableZonesGiveNothing) {
+    const testing::SymbolPicture picture = Draw(BF_EAN_13, 4, 0.7, 0);
+    Zone read(picture), unmeasured(picture), outside(picture), flat(picture);
+    read.located.area.linearRelay.skipDecoding = true;
+    EXPECT_FALSE(read.Read(BF_EAN_13));
+    unmeasured.located.area.moduleSize = -1;
+    EXPECT_FALSE(unmeasured.Read(BF_EAN_13));
+    OVQuadPoints vertices = outside.located.area.GetVertices();
+    vertices[1].x += 500;
+    outside.located.area.SetVertices(vertices);
+    EXPECT_FALSE(outside.Read(BF_EAN_13));
+    for (OVPoint_<int>& vertex : vertices) vertex.y = 20;
+    flat.located.area.SetVertices(vertices);
+    EXPECT_FALSE(flat.Read(BF_EAN_13));
+    Zone binary(picture);
+    binary.grey = binary.located.binary;
+    EXPECT_FALSE(binary.Read(BF_EAN_13));
+}
+
+}  // namespace
+}  // namespace orvane::lvx

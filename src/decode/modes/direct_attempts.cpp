@@ -1,0 +1,61 @@
+#include "decode/modes/direct_attempts.h"
+
+#include "decode/module_function_table.h"
+#include "decode/units/decode_unit.h"
+#include "dpm/code_area_standardizer.h"
+#include "oned/scans/scan_decoder.h"
+#include "pipeline/function_log.h"
+
+namespace orvane::lvx {
+
+void TryDecodeDPM(const OVRef<OVMatrix>& binaryImage, const OVRef<OVMatrix>& greyImage, OVContourImg* contourImage,
+                  const OVRef<LVX_CodeArea>& codeArea, std::vector<OVRef<matrixcore::Result>>& results) {
+    const FunctionLog log(5, "TryDecodeDPM");
+    const auto decode = LVXModuleLoader::Instance().Table().DecodeDPMCode;
+    if (!decode) return;
+    CodeAreaStandardizer standardizer(binaryImage, greyImage, contourImage, codeArea);
+    OVRef<matrixcore::Result> result;
+    decode(standardizer, result);
+    if (result) results.push_back(result);
+}
+
+OVRef<matrixcore::Result> DecodeDirectScanOned(const OVMatrix* image, LVX_CodeArea& codeArea, uint64_t formats,
+                                               const std::vector<LVX_BarcodeFormatSpecification*>& specifications) {
+    // The decoders move the zone's edges.
+    const std::vector<std::vector<int>> lines = codeArea.scanRunLists;
+    const ScanLineEnds ends = codeArea.locatorTransformValues;
+    DecodeHints hints;
+    hints.specifications = &specifications;
+    const auto configure = [&](LVXOnedDecoder& decoder, uint64_t wanted) {
+        hints.formats = wanted;
+        hints.specification = FindUnitFormatSpecification(wanted, specifications);
+        decoder.mUseAltImage = true;
+        decoder.mAltImagePtr = image;
+        decoder.mAltCodeArea = &codeArea;
+        decoder.mBarcodeFormat = wanted;
+        decoder.mHints = &hints;
+    };
+
+    LVXOnedDecoder linear(&codeArea);
+    configure(linear, formats);
+    OVRef<matrixcore::Result> result = DecodeOnedScanLinesAllFormats(linear, lines, ends, formats);
+    for (uint64_t format : {BF_GS1_DATABAR_OMNIDIRECTIONAL, BF_GS1_DATABAR_EXPANDED}) {
+        if (result) break;
+        result = WithScanDecoder(format, &codeArea, [&](LVXOnedDecoder& decoder) {
+            configure(decoder, format);
+            const auto read = DecodeOnedScanLinesOneFormat(decoder, lines, ends, format, false, nullptr);
+            return read ? read : DecodeOnedScanLinesOneFormat(decoder, lines, ends, format, true, nullptr);
+        });
+    }
+    return result;
+}
+
+std::pair<std::vector<uint64_t>, std::vector<uint64_t>> ClassifyDirectScanOnedFormats(
+    const std::vector<std::vector<int>>& scanLines,
+    const std::vector<LVX_BarcodeFormatSpecification*>& specifications) {
+    LVXOnedMultiFormatDecoder decoder;
+    decoder.mFormatSpecifications = &specifications;
+    return decoder.DecodeOnedByScanLines(scanLines);
+}
+
+}  // namespace orvane::lvx

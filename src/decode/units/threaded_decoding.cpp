@@ -1,0 +1,213 @@
+#include "decode/units/threaded_decoding.h"
+
+#include <algorithm>
+#include <mutex>
+
+#include "decode/readers/decode_info_mapping.h"
+#include "decode/units/unit_decoding.h"
+#include "pipeline/decode_stage_helpers.h"
+#include "platform/base/mathutils.h"
+#include "platform/base/ovlog.h"
+#include "platform/base/ovtimeoutchecker.h"
+#include "platform/base/spinlock.h"
+#include "settings/format_specification.h"
+#include "settings/mode_values.h"
+
+namespace orvane::lvx {
+namespace {
+
+using matrixcore::Result;
+
+constexpr int kLeastStopConfidence = 40;
+
+// What a decoded unit counts for.
+struct Merit {
+    uint64_t format;
+    int confidence;
+    int stopConfidence;  // above it the other units aren't needed
+};
+
+OVPoint_<int> ToPixel(const OVRef<matrixcore::ResultPoint>& point) {
+    return {MathUtils::truncate(point->getX()), MathUtils::truncate(point->getY())};
+}
+
+// A linear code that fills only a part of its zone was probably read from a part of another code.
+bool CoversTooLittle(const MultiThreadUnit& unit, const Result& result) {
+    const LVX_CodeArea& area = *unit.codeArea;
+    if (!area.formats.HasAnyFormat(BFG_LINEAR) || (result.format & (BF_GS1_DATABAR | kEanUpcFormats)) ||
+        area.immediateDecode || result.resultPoints.size() < 2) {
+        return false;
+    }
+    const float neededShare = result.format == BF_ITF ? 0.9f : 0.6f;
+    const double length = ToPixel(result.resultPoints[0]).DistanceTo(ToPixel(result.resultPoints[1]));
+    return neededShare * area.GetVertices()[0].DistanceTo(area.GetVertices()[1]) > length;
+}
+
+Merit Judge(const MultiThreadUnit& unit, const Result& result) {
+    constexpr int kConfidenceOfPart = 10;
+    const LVX_BarcodeFormatSpecification* specification = unit.hints.specification;
+    const int asked = specification ? specification->GetMinResultConfidence() : 0;
+    return {result.format, CoversTooLittle(unit, result) ? kConfidenceOfPart : result.confidence,
+            std::max(asked, kLeastStopConfidence)};
+}
+
+// Pharmacodes, lone add-ons and codes whose add-on is still missing leave the other units their chance.
+bool DecidesForAll(const MultiThreadUnit& unit, const Result& result, const Merit& merit) {
+    constexpr int kSureConfidence = 85;
+    constexpr size_t kLongestAddOn = 5;
+    if ((merit.format & kEanUpcFormats) && !result.attachedObjects.empty() && merit.confidence >= kSureConfidence) {
+        return true;
+    }
+    if ((merit.format & kAddOnFormats) && result.text.size() <= kLongestAddOn) return false;
+    if (merit.format & BF_PHARMACODE) return false;
+    const LVX_BarcodeFormatSpecification* specification = unit.hints.specification;
+    const bool wantsAddOn = result.addOnEnabled || (specification && specification->enableAddOnCode > 0 &&
+                                                    unit.unitType == DUT_EAN_UPC_DEBLUR);
+    return !((unit.hints.formats & kEanUpcFormats) && wantsAddOn);
+}
+
+class BatchRun {
+public:
+    BatchRun(const DecodeBatch& batch, SpinLock* lock) : batch(batch), lock(lock) {}
+    void HandleDecodeUnits(int thread, int begin, int end);
+
+private:
+    bool IsToBeDecoded(const MultiThreadUnit& unit) const;
+    bool KeepDecodeInfo(MultiThreadUnit& unit, Result& result);
+    void UpdateRelay(const MultiThreadUnit& unit, const Merit& merit);
+    void SkipOtherUnits(const MultiThreadUnit& unit, uint64_t format);
+    void ForceUnitOfFormat(int after, uint64_t format);
+    void RaiseBestConfidence(const MultiThreadUnit& unit, int index, const Merit& merit);
+    void Merge(int index);
+
+    const DecodeBatch& batch;
+    SpinLock* const lock;  // null: one thread works alone
+};
+
+bool BatchRun::IsToBeDecoded(const MultiThreadUnit& unit) const {
+    if ((batch.stopFlag && !unit.force) || unit.hints.skip) return false;
+    const uint64_t decoded = *unit.decodedFormat;
+    return decoded == 0 || (decoded & unit.hints.formats);
+}
+
+// Keeps what a failed attempt has learnt for later ones, measured in the region. False: that was all.
+bool BatchRun::KeepDecodeInfo(MultiThreadUnit& unit, Result& result) {
+    if (unit.deblurMode == DM_DEEP_ANALYSIS) return true;
+    if (const OVRef<matrixcore::PDF417DecodeInfo> info = result.pdf417DecodeInfo) {
+        if (!unit.codeArea->formats.IsFormat(BFG_PDF417)) return true;
+        OVMatrix toRegion(*unit.sectionTransform);
+        const OVRef<matrixcore::PDF417DecodeInfo> kept = toRegion.Invert() ? MapDecodeInfo(*info, toRegion) : info;
+        kept->orderKey = unit.unitId;
+        const auto guard = LockZone(lock);
+        unit.pdf417DecodeInfos->push_back(kept);
+    } else if (result.dataMatrixDecodeInfo) {
+        OVLog::m_instance.WriteTextLog(1, "dataMatrix_lock");
+        const auto guard = LockZone(lock);
+        unit.dataMatrixDecodeInfos->push_back(result.dataMatrixDecodeInfo);
+    } else {
+        return true;
+    }
+    unit.result.Reset();
+    unit.success = false;
+    return result.pdf417DecodeInfo.get() != nullptr;
+}
+
+// The first place where an add-on was read serves the units that follow; a code without one leaves them all to do.
+void BatchRun::UpdateRelay(const MultiThreadUnit& unit, const Merit& merit) {
+    const auto guard = LockZone(lock);
+    LinearRelay& relay = unit.codeArea->linearRelay;
+    if (merit.confidence > merit.stopConfidence && (unit.hints.formats & kEanUpcFormats)) relay.skipDecoding = true;
+    if (unit.linearRelay.firstX >= 0 && relay.firstX == -1) {
+        const bool skipDecoding = relay.skipDecoding;
+        relay = unit.linearRelay;
+        relay.skipDecoding = skipDecoding;
+    } else {
+        relay.skipDecoding = false;
+    }
+}
+
+// Industrial 2 of 5 is easily read into a Code 39.
+void BatchRun::SkipOtherUnits(const MultiThreadUnit& unit, uint64_t format) {
+    OVLog::m_instance.WriteTextLog(9, "ConfScore > StopMultiThreadMinConf");
+    for (MultiThreadUnit& other : batch.units) {
+        const bool mayBeMistaken = format == BF_INDUSTRIAL_25 && (other.hints.formats & BF_CODE_39);
+        if (other.unitId != unit.unitId && !mayBeMistaken) other.hints.skip = true;
+    }
+}
+
+// The next unit of the format runs in any case.
+void BatchRun::ForceUnitOfFormat(int after, uint64_t format) {
+    const auto readsFormat = [format](const MultiThreadUnit& unit) { return (unit.hints.formats & format) != 0; };
+    const auto inBatch = std::find_if(batch.units.begin() + after + 1, batch.units.end(), readsFormat);
+    if (inBatch != batch.units.end()) {
+        inBatch->force = true;
+        return;
+    }
+    const size_t next = std::min<size_t>(batch.nextUnit, batch.allUnits.size());
+    const auto later = std::find_if(batch.allUnits.begin() + next, batch.allUnits.end(), readsFormat);
+    if (later != batch.allUnits.end()) later->force = true;
+}
+
+void BatchRun::RaiseBestConfidence(const MultiThreadUnit& unit, int index, const Merit& merit) {
+    constexpr int kWeakest = 31, kStrongestWeak = 44;  // linear results that want a second opinion
+    constexpr int kLeastForFormat = 15;
+    const auto guard = LockZone(lock);
+    const LVX_BarcodeFormatSpecification* specification = unit.hints.specification;
+    const int asked = specification ? specification->GetMinResultConfidence() : 0;
+    if (merit.confidence > std::max<int>(*unit.bestConfidence, asked)) {
+        const bool isWeak = merit.confidence >= kWeakest && merit.confidence <= kStrongestWeak;
+        if (isWeak && unit.codeArea->formats.HasAnyFormat(BFG_LINEAR) && !(merit.format & BF_GS1_DATABAR)) {
+            ForceUnitOfFormat(index, merit.format);
+        }
+        *unit.bestConfidence = merit.confidence;
+    }
+    if (merit.confidence > kLeastForFormat) *unit.decodedFormat = merit.format;
+}
+
+void BatchRun::Merge(int index) {
+    MultiThreadUnit& unit = batch.units[index];
+    const OVRef<Result> result = unit.result;
+    if (!result || !KeepDecodeInfo(unit, *result) || result->isDecodeInfoOnly()) return;
+    const Merit merit = Judge(unit, *result);
+    UpdateRelay(unit, merit);
+    if (!DecidesForAll(unit, *result, merit)) return;
+    if (merit.confidence > merit.stopConfidence) SkipOtherUnits(unit, merit.format);
+    RaiseBestConfidence(unit, index, merit);
+    if (batch.stopCount <= 0) batch.stopFlag = true;
+}
+
+void BatchRun::HandleDecodeUnits(int thread, int begin, int end) {
+    for (int i = begin; i < end; ++i) {
+        MultiThreadUnit& unit = batch.units[i];
+        OVLog::m_instance.WriteTextLog(1, "thread handle decodeUnit id %d", unit.unitId);
+        if (!IsToBeDecoded(unit)) continue;
+        exe_HandleDecodeUnit(unit, batch.threadImages[thread], batch.setting, batch.wrapper, lock);
+        if (!unit.success) continue;
+        OVLog::m_instance.WriteTextLog(1, "success decode, thread id %d, unit id %d", thread, unit.unitId);
+        OVLog::m_instance.WriteTextLog(9, "HandleDecodeUnit_result, score:\t%2d \ttext:\t%s, queueId %d",
+                                       unit.result->confidence, unit.result->text.c_str(), unit.queueId);
+        Merge(i);
+    }
+}
+
+}  // namespace
+
+void LVXBarcodeDecoder::TryDecode(const DecodeBatch& batch) {
+    constexpr int kLogLevel = 1;
+    const int unitCount = static_cast<int>(batch.units.size());
+    const int64_t start = AllowLogging(kLogLevel, LOG_MODE_TEXT) ? GetMilliseconds() : 0;
+    OVLog::m_instance.WriteFuncStartLog(kLogLevel, "LVXBarcodeDecoder::TryDecode, unitSize %d", unitCount);
+    if (unitCount == 0) return;
+    if (batch.threadCount <= 1) {
+        BatchRun(batch, nullptr).HandleDecodeUnits(0, 0, unitCount);
+    } else {
+        SpinLock lock;
+        BatchRun run(batch, &lock);
+        SplitDecodeUnitsOverThreads(batch.threadCount, unitCount, [&run](int thread, int begin, int end) {
+            run.HandleDecodeUnits(thread, begin, end);
+        });
+    }
+    if (start) OVLog::m_instance.WriteFuncEndLog(kLogLevel, "LVXBarcodeDecoder::TryDecode", GetMilliseconds() - start);
+}
+
+}  // namespace orvane::lvx

@@ -1,9 +1,0 @@
-#pragma once
-
-#include "localization/candidate_zones_processor.h"
-
-namespace orvane::lvx {
-
-void LocateByConnectedBlocks(DP_CandidateBarcodeZones& zones);
-
-}  // namespace orvane::lvx

@@ -1,0 +1,348 @@
+#include "localization/shapes/zone_locator_base.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+#include <tuple>
+
+#include "localization/shapes/bar_line_geometry.h"
+
+namespace orvane::lvx {
+namespace {
+
+bool IsCloseLength(float length, float reference) {
+    return std::abs(length - reference) / std::min(length, reference) < 0.1f;
+}
+
+// Bars between two wide gaps. A cluster grows over neighbouring segments while the gap between them isn't too wide.
+class BarSegments {
+public:
+    BarSegments(const std::vector<GroupMember>& members, float gapThreshold, int minSize)
+        : members(members), widestGapInside(2 * gapThreshold), minSize(minSize) {
+        for (int i = 0; i < static_cast<int>(members.size()); ++i) {
+            if (members[i].offset >= gapThreshold) breaks.push_back(i);
+        }
+        const int last = static_cast<int>(members.size()) - 1;
+        if (breaks.empty() || breaks.back() != last) breaks.push_back(last);
+    }
+
+    int Count() const { return static_cast<int>(breaks.size()); }
+    int First(int segment) const { return segment == 0 ? 0 : breaks[segment - 1] + 1; }
+    int Last(int segment) const { return breaks[segment]; }
+    bool IsLargeEnough(int segment) const { return Last(segment) - First(segment) + 1 >= minSize; }
+    bool HasNarrowGapBehind(int segment) const { return members[breaks[segment]].offset <= widestGapInside; }
+
+    // The first one with the most bars before its break.
+    int Longest() const {
+        int longest = 0;
+        for (int segment = 1; segment < Count(); ++segment) {
+            if (Last(segment) - First(segment) > Last(longest) - First(longest)) longest = segment;
+        }
+        return longest;
+    }
+
+private:
+    const std::vector<GroupMember>& members;
+    const float widestGapInside;
+    const int minSize;
+    std::vector<int> breaks;
+};
+
+int FindClusterOf(const std::vector<GroupMember>& members, const std::vector<std::pair<int, int>>& clusters, int key) {
+    const auto member =
+        std::find_if(members.begin(), members.end(), [key](const GroupMember& m) { return m.index == key; });
+    if (member == members.end()) return -1;
+    const int position = static_cast<int>(member - members.begin());
+    for (size_t i = 0; i < clusters.size(); ++i) {
+        if (clusters[i].first <= position && position <= clusters[i].second) return static_cast<int>(i);
+    }
+    return -1;
+}
+
+// The lines that stand for the members of a bar group, and how long their bars are.
+struct BarGroupLines {
+    const std::vector<GroupMember>& members;
+    const std::vector<OV_ContourLine>* contourLines;
+    const std::vector<CodeConnBlock>* blocks;
+    const OVPoint_<int>* sidePoint;
+    bool lineMembers;
+
+    OV_LineSegmentEnhanced LineOf(int member) const {
+        const int index = members[member].index;
+        if (lineMembers) return (*contourLines)[index];
+        OV_LineSegmentEnhanced side;
+        CalcBarSideLines((*blocks)[index], side, *sidePoint);
+        return side;
+    }
+    float LengthOf(int member) const {
+        const int index = members[member].index;
+        return lineMembers ? (*contourLines)[index].GetRealLength() : static_cast<float>((*blocks)[index].longSide);
+    }
+};
+
+// Length that most bars share; negative when they have none in common.
+float FindCommonBarLength(const BarGroupLines& group, int first, int last) {
+    constexpr double kCommonShare = 0.66;
+    const int count = last - first + 1;
+    std::vector<float> lengths(count);
+    for (int i = 0; i < count; ++i) lengths[i] = group.LengthOf(first + i);
+    std::sort(lengths.begin(), lengths.end());
+
+    const int middle = count / 2;
+    const float median = lengths[middle];
+    int low = middle, high = middle;
+    while (low > 0 && IsCloseLength(lengths[low - 1], median)) --low;
+    while (high + 1 < count && IsCloseLength(lengths[high + 1], median)) ++high;
+    return high - low + 1 > kCommonShare * count ? median : -1.0f;
+}
+
+// Moves both ends of the axis to the outermost bars of common length, unless these lie too close together.
+bool MoveAxisToCommonBars(OV_LineSegment& axis, const BarGroupLines& group, int first, int last) {
+    const float common = FindCommonBarLength(group, first, last);
+    if (common < 0) return false;
+    int low = first, high = last;
+    while (low < last && !IsCloseLength(group.LengthOf(low), common)) ++low;
+    while (high > first && !IsCloseLength(group.LengthOf(high), common)) --high;
+    if (!(high - low + 1 > 0.66 * (last - first + 1))) return false;
+    axis.SetVertices(group.LineOf(low).CalcMiddlePointCoord(), group.LineOf(high).CalcMiddlePointCoord());
+    return true;
+}
+
+// Looks inwards from one end for a bar as long as the one at the other end.
+bool MoveAxisEnd(OV_LineSegment& axis, const BarGroupLines& group, int first, int last, bool startSide,
+                 float wantedLength) {
+    const int reach = group.lineMembers ? 6 : 3;
+    const int middle = (first + last) >> 1;
+    for (int i = 1; i <= reach; ++i) {
+        const int member = startSide ? first + i : last - i;
+        if (member == middle) break;
+        const OV_LineSegmentEnhanced line = group.LineOf(member);
+        if (!IsCloseLength(line.GetRealLength(), wantedLength)) continue;
+        if (startSide) {
+            axis.SetStartPoint(line.CalcMiddlePointCoord());
+        } else {
+            axis.SetEndPoint(line.CalcMiddlePointCoord());
+        }
+        return true;
+    }
+    return false;
+}
+
+bool PointOppositeWays(const OV_LineSegmentEnhanced& a, const OV_LineSegmentEnhanced& b) {
+    const int difference = std::abs(a.GetAngle(360) - b.GetAngle(360));
+    return difference >= 91 && difference <= 270;
+}
+
+// Counts of matched bars that make a start or stop pattern, and its width in modules along the block.
+struct StackedCodePattern {
+    uint32_t group;
+    int startBars, stopBars;
+    float startModules, stopModules;
+};
+constexpr StackedCodePattern kPDF417Pattern = {BFG_PDF417, 4, 5, 14, 18};
+constexpr StackedCodePattern kMicroPDF417Pattern = {BFG_MICRO_PDF417, 3, 4, 9, 11};
+
+float FarthestVertex(const CodeConnBlock& block, const OV_LineSegmentEnhanced& line) {
+    float farthest = 0;
+    for (const OVPoint_<int>& vertex : block.vertices) {
+        farthest = std::max(farthest, std::abs(line.CalcDistanceToPoint(vertex)));
+    }
+    return farthest;
+}
+
+struct PatternSide {
+    const CodeConnBlock* block;
+    const OV_LineSegmentEnhanced* line;
+    int count;
+
+    bool IsMeasurable() const { return block && line; }
+    float ModuleSize(float modules) const { return FarthestVertex(*block, *line) / modules; }
+};
+
+void StoreStackedCodeMatch(LVX_CodeArea& area, const StackedCodePattern& pattern, const PatternSide& start,
+                           const PatternSide& stop) {
+    PDF417PatternInfo& record = area.pdf417;
+    const int expectedBars = pattern.startBars + pattern.stopBars;
+    const bool exactSide = start.count == pattern.startBars || stop.count == pattern.stopBars;
+    if (start.count + stop.count >= expectedBars && exactSide) {
+        area.formats.SetConfidence(pattern.group, start.count + stop.count == expectedBars ? 100 : 90);
+        record.startFound = record.stopFound = true;
+        if (!start.IsMeasurable() || !stop.IsMeasurable()) return;
+        std::tie(record.minCodewordWidth, record.maxCodewordWidth) =
+            std::minmax({start.ModuleSize(pattern.startModules), stop.ModuleSize(pattern.stopModules)});
+        return;
+    }
+
+    const bool startSide = start.count >= pattern.startBars;
+    if (!startSide && stop.count < pattern.stopBars) return;
+    const PatternSide& side = startSide ? start : stop;
+    const int sideBars = startSide ? pattern.startBars : pattern.stopBars;
+    area.formats.SetConfidence(pattern.group, side.count == sideBars ? 80 : 70);
+    (startSide ? record.startFound : record.stopFound) = true;
+    if (!side.IsMeasurable()) return;
+    record.minCodewordWidth = record.maxCodewordWidth =
+        side.ModuleSize(startSide ? pattern.startModules : pattern.stopModules);
+}
+
+// Runs of one colour.
+struct RunClass {
+    std::vector<int> lengths;
+    float mean = 0;
+
+    void ComputeMean() {
+        double sum = 0;
+        for (int length : lengths) sum += length;
+        mean = lengths.empty() ? 0.0f : static_cast<float>(sum / lengths.size());
+    }
+    float Evenness() const {
+        double sum = 0;
+        for (int length : lengths) sum += std::min<float>(length, mean) / std::max<float>(length, mean);
+        return static_cast<float>(sum / lengths.size());
+    }
+};
+
+// Bars without specks of one pixel, unless these make up too much of the line to be specks.
+std::vector<int> CollectBars(const std::vector<SegmentInfo>& runs) {
+    std::vector<int> bars, barsWithoutSpecks;
+    for (const SegmentInfo& run : runs) {
+        if (run.colour == 0) continue;
+        bars.push_back(run.length);
+        if (run.length != 1) barsWithoutSpecks.push_back(run.length);
+    }
+    const size_t wide = barsWithoutSpecks.size(), specks = bars.size() - wide;
+    const bool specksAreBars = (wide < 3 && specks > 0.4 * runs.size()) || specks > 0.5 * wide;
+    return specksAreBars ? bars : barsWithoutSpecks;
+}
+
+}  // namespace
+
+LVXBarcodeZoneLocatorBase::LVXBarcodeZoneLocatorBase(OVContourImg* contourImage, OVImgLineSet* lineSet)
+    : contourImage(contourImage),
+      lineSet(lineSet),
+      lines(lineSet ? &lineSet->GetLinesVec() : nullptr),
+      lineLinks(lineSet ? lineSet->GetContourChains() : nullptr) {}
+
+int LVXBarcodeZoneLocatorBase::LocatorGroupLines(const std::vector<GroupMember>& members,
+                                                 std::vector<std::pair<int, int>>& clusters, int key,
+                                                 float gapThreshold, bool blockMembers) {
+    clusters.clear();
+    if (members.empty()) return -1;
+    const BarSegments segments(members, gapThreshold, blockMembers ? 3 : 6);
+
+    const int longest = segments.Longest();
+    int first = longest, last = longest;
+    while (first > 0 && segments.HasNarrowGapBehind(first - 1) && segments.IsLargeEnough(first - 1)) --first;
+    while (last + 1 < segments.Count() && segments.HasNarrowGapBehind(last) && segments.IsLargeEnough(last + 1)) ++last;
+    clusters.emplace_back(segments.First(first), segments.Last(last));
+
+    for (int seed = first - 1; seed >= 0; --seed) {
+        if (!segments.IsLargeEnough(seed)) continue;
+        const int end = seed;
+        // The segment at the group's end never joins another one here, it only stands alone.
+        while (seed >= 2 && segments.HasNarrowGapBehind(seed - 1) && segments.IsLargeEnough(seed - 1)) --seed;
+        clusters.emplace_back(segments.First(seed), segments.Last(end));
+    }
+    for (int seed = last + 1; seed < segments.Count(); ++seed) {
+        if (!segments.IsLargeEnough(seed)) continue;
+        const int start = seed;
+        while (seed + 1 < segments.Count() && segments.HasNarrowGapBehind(seed) && segments.IsLargeEnough(seed + 1)) {
+            ++seed;
+        }
+        clusters.emplace_back(segments.First(start), segments.Last(seed));
+    }
+    return FindClusterOf(members, clusters, key);
+}
+
+void LVXBarcodeZoneLocatorBase::LocatorBuildQuadLines(OV_LineSegment& axis, const OV_LineSegmentEnhanced& firstLine,
+                                                      const OV_LineSegmentEnhanced& lastLine,
+                                                      const std::vector<GroupMember>& members, int first, int last,
+                                                      const std::vector<OV_ContourLine>* contourLines, bool lineMembers,
+                                                      const OVPoint_<int>* sidePoint,
+                                                      const std::vector<CodeConnBlock>* blocks) {
+    axis.SetVertices(firstLine.CalcMiddlePointCoord(), lastLine.CalcMiddlePointCoord());
+    const float firstLength = firstLine.GetRealLength(), lastLength = lastLine.GetRealLength();
+    const bool unequal = std::abs(firstLength - lastLength) / std::min(firstLength, lastLength) >= 0.1f;
+    if (!unequal || last - first < 2) return;
+
+    const BarGroupLines group{members, contourLines, blocks, sidePoint, lineMembers};
+    if (MoveAxisToCommonBars(axis, group, first, last) || last - first < 4) return;
+    const bool endSideFirst = firstLength < lastLength;
+    for (const bool startSide : {!endSideFirst, endSideFirst}) {
+        if (MoveAxisEnd(axis, group, first, last, startSide, startSide ? lastLength : firstLength)) return;
+    }
+}
+
+void LVXBarcodeZoneLocatorBase::LocatorRotateLines(const OV_LineSegmentEnhanced& mainLine,
+                                                   OV_LineSegmentEnhanced& endLineA, OV_LineSegmentEnhanced& endLineB,
+                                                   const OV_LineSegmentEnhanced& sideLineP,
+                                                   const OV_LineSegmentEnhanced& sideLineQ,
+                                                   const OV_LineSegmentEnhanced& referenceLine) {
+    const float lengthP = sideLineP.GetRealLength(), lengthQ = sideLineQ.GetRealLength();
+    const float shorter = std::min(lengthP, lengthQ), mainLength = mainLine.GetRealLength();
+    const bool moveToSide = mainLength > shorter && mainLength - shorter > 0.05f * shorter;
+
+    OV_LineSegmentEnhanced side = mainLine;
+    if (moveToSide) {
+        side = lengthP < lengthQ ? sideLineP : sideLineQ;
+        if (PointOppositeWays(mainLine, side)) side.SwapVertices();
+        endLineA.TranslateToPoint(side.GetVertex(0), LSPA_MIDDLE);
+        endLineB.TranslateToPoint(side.GetVertex(1), LSPA_MIDDLE);
+    }
+
+    if (std::abs(mainLine.GetAngle(180) - referenceLine.GetAngle(180)) == 90) return;
+    endLineA.Rotate(side.GetVertex(0), referenceLine.GetAngle(360) - endLineA.GetAngle(360));
+    endLineB.Rotate(side.GetVertex(1), referenceLine.GetAngle(360) - endLineB.GetAngle(360));
+    if (!PointOppositeWays(endLineA, endLineB)) endLineA.SwapVertices();
+}
+
+void LVXBarcodeZoneLocatorBase::LocatorLineDistances(const CodeConnBlock* startBlock, const CodeConnBlock* stopBlock,
+                                                     const OVRef<LVX_CodeArea>& area,
+                                                     const OV_LineSegmentEnhanced* startLine,
+                                                     const OV_LineSegmentEnhanced* stopLine, int startCount,
+                                                     int stopCount, int microStartCount, int microStopCount) {
+    const PatternSide start{startBlock, startLine, startCount}, stop{stopBlock, stopLine, stopCount};
+    const int microCount = microStartCount + microStopCount;
+    if ((startCount >= kPDF417Pattern.startBars || stopCount >= kPDF417Pattern.stopBars) && microCount < 2) {
+        area->formats.AddFormats(BFG_PDF417);
+        StoreStackedCodeMatch(*area, kPDF417Pattern, start, stop);
+    } else if (microCount > 2 && startCount - microStartCount < 3 && stopCount - microStopCount < 4) {
+        area->formats.AddFormats(BFG_MICRO_PDF417);
+        StoreStackedCodeMatch(*area, kMicroPDF417Pattern, start, stop);
+    } else {
+        area->formats.AddFormats(BFG_PDF417 | BFG_MICRO_PDF417);
+        area->formats.SetConfidence(BFG_MICRO_PDF417, 65);
+    }
+}
+
+bool LVXBarcodeZoneLocatorBase::LocatorScoreLines(const std::vector<SegmentInfo>& runs, int* barCount, int* spaceCount,
+                                                  float* meanBar, float* meanSpace, bool force, float* score,
+                                                  int mode) {
+    enum { kScoreBoth = 0, kIgnoreUnevenSpaces = 2 };
+    if (score) *score = 0;
+    RunClass bars{CollectBars(runs)}, spaces;
+    for (const SegmentInfo& run : runs) {
+        if (run.colour == 0) spaces.lengths.push_back(run.length);
+    }
+    bars.ComputeMean();
+    spaces.ComputeMean();
+    *barCount = static_cast<int>(bars.lengths.size());
+    *spaceCount = static_cast<int>(spaces.lengths.size());
+    *meanBar = bars.mean;
+    *meanSpace = spaces.mean;
+
+    if (!force && *barCount < 3) return false;
+    if (bars.lengths.empty() || spaces.lengths.empty()) return false;
+    if (bars.mean < 1.1f && spaces.mean > 3.0f * bars.mean) return false;
+    const auto [narrowest, widest] = std::minmax_element(spaces.lengths.begin(), spaces.lengths.end());
+    if ((*widest > 30 * *narrowest || *widest > 30.0f * bars.mean) && *barCount < 7) return false;
+
+    // Narrow runs are uneven by their rounding to whole pixels alone.
+    const float spaceEvenness = spaces.Evenness();
+    if (mode != kIgnoreUnevenSpaces && spaceEvenness < 0.9f - 0.32f / spaces.mean) return false;
+    const float barEvenness = bars.Evenness();
+    if (barEvenness < 0.85f - 0.32f / bars.mean) return false;
+    if (score) *score = mode == kScoreBoth ? (spaceEvenness + barEvenness) * 0.5f : barEvenness;
+    return true;
+}
+
+}  // namespace orvane::lvx

@@ -1,0 +1,108 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+
+#include "oned/characters/format_families.h"
+#include "oned/characters/fragment_selection.h"
+
+// What reads each linear format and when it is tried, one row a format. Whoever adds a format adds its row here.
+namespace orvane::lvx {
+
+// The place of a format in a search that ends with the first format that reads.
+struct FormatTurn {
+    int turn;              // from 1 on, each once; kNotTried
+    uint64_t alsoFor = 0;  // formats that this one is tried for besides itself
+};
+constexpr FormatTurn kNotTried = {0};
+constexpr float kNotScored = 0;
+
+// Where every row has all elements: a multiple of `period`, with `offset` added.
+struct RowStructure {
+    int period = 0, offset = 0;
+};
+
+// In StartPatternTable and StopPatternTable.
+struct EndPatternRows {
+    int firstStart = -1, lastStart = -1, stop = -1;
+};
+
+struct LinearFormat {
+    uint64_t format;
+    uint64_t variants;                         // read by the same fragment decoder, alone or together with the format
+    const LVXIFragmentDecoder& (*fragment)();  // null: SelectDataBarFragmentDecoder knows
+    float scoreWeight;                         // when a zone is scored as each format, before anything is decoded
+    FormatTurn runWidths;                      // widths of one line: DecodeRunsByFormatTable
+    FormatTurn directScan;                     // rows of the direct scan: DecodeOnedScanLinesAllFormats
+
+    int characterElements = -1;  // with the gap behind the character; -1 where they vary
+    RowStructure wholeRow = {};
+    EndPatternRows ends = {};
+
+    constexpr uint64_t TriedFor(const FormatTurn& search) const { return format | search.alsoFor; }
+};
+
+constexpr uint64_t kFullAscii39 = BF_CODE_39_EXTENDED, kForms39 = kFullAscii39 | BF_CODE_32;
+
+// In the order in which a zone is scored. The first three have start and stop patterns that others hardly show: one of
+// them may end the scoring. GS1 DataBar Expanded Stacked is scored by the row before it.
+inline constexpr LinearFormat kLinearFormats[] = {
+    {BF_CODE_39, kForms39, GetCode39Fragment, 1.15f, {1, kFullAscii39}, {1, kForms39}, 10, {10, 2}, {7, 7, 5}},
+    {BF_CODE_93, 0, GetCode93Fragment, 1.08f, {2}, {4}, 6, {6, 0}, {2, 2, 2}},
+    {BF_CODE_128, 0, GetCode128Fragment, 1.08f, {3}, {3}, 6, {6, 0}, {3, 5, 3}},
+    {BF_CODABAR, 0, GetCodabarFragment, 1.08f, {4}, {5}, 8},
+    {BF_UPC_E, 0, GetEanUpcFragment, 1.02f, {5}, {6}, 4, {33, 1}, {1, 1, 1}},
+    {kEanUpcAFormats, 0, GetEanUpcFragment, 1, kNotTried, kNotTried, 4},  // scored as one, tried one by one
+    {BF_EAN_13, 0, GetEanUpcFragment, kNotScored, {6}, {2, BF_UPC_A}, 4, {59, 1}, {0, 0, 0}},
+    {BF_EAN_8, 0, GetEanUpcFragment, kNotScored, {7}, {7}, 4, {43, 1}, {0, 0, 0}},
+    {BF_UPC_A, 0, GetEanUpcFragment, kNotScored, kNotTried, kNotTried, 4, {59, 1}, {0, 0, 0}},
+    {BF_ITF, 0, GetTwoOfFiveFragment, 1, {8}, {8}, 10, {}, {6, 6, 4}},
+    {BF_INDUSTRIAL_25, 0, GetTwoOfFiveFragment, 1, {9}, {9}, 10, {}, {8, 8, 6}},
+    {BF_GS1_DATABAR_LIMITED, 0, nullptr, 1, {12}, {13}, 14},
+    {BF_MSI_CODE, 0, GetMsiFragment, 1, {13}, {10}, 8, {}, {9, 9, 7}},
+    {BF_GS1_DATABAR_OMNIDIRECTIONAL, 0, nullptr, 1, {10, BF_GS1_DATABAR_TRUNCATED}, kNotTried},
+    {BF_GS1_DATABAR_STACKED_OMNIDIRECTIONAL, 0, nullptr, 1, kNotTried, kNotTried},
+    {BF_GS1_DATABAR_EXPANDED, 0, nullptr, 1, {11}, kNotTried},
+    {BF_GS1_DATABAR_EXPANDED_STACKED, 0, nullptr, 1, kNotTried, kNotTried},
+    {BF_CODE_11, 0, GetCode11Fragment, 1, {14}, {11}, 6, {}, {10, 10, 8}},
+    {BF_MATRIX_25, 0, GetTwoOfFiveFragment, 1, kNotTried, {12}, 6, {}, {11, 11, 9}},
+    {BF_TELEPEN, BF_TELEPEN_NUMERIC, GetTelepenFragment, 1, kNotTried, {14, BF_TELEPEN_NUMERIC}},
+    {kAddOnFormats, 0, GetAddOnFragment, 1, kNotTried, kNotTried, 4},
+};
+
+inline constexpr LinearFormat kNoLinearFormat = {0, 0, nullptr, kNotScored, kNotTried, kNotTried};
+
+// Exact values: a format, or a combination of it and its variants.
+constexpr const LinearFormat* FindLinearFormat(uint64_t format) {
+    for (const LinearFormat& row : kLinearFormats) {
+        const bool isVariant = row.variants != 0 && format != 0 && !(format & ~(row.format | row.variants));
+        if (format == row.format || isVariant) return &row;
+    }
+    return nullptr;
+}
+
+// The format's own row, not that of a format that it is a variant of; an empty one when it has none.
+constexpr const LinearFormat& EntryOf(uint64_t format) {
+    const LinearFormat* row = FindLinearFormat(format);
+    return row && row->format == format ? *row : kNoLinearFormat;
+}
+
+// The rows that a search tries, in its order. Doesn't compile where two have the same turn or one is missing.
+template <FormatTurn LinearFormat::*search>
+constexpr auto FormatsInTurn() {
+    constexpr size_t kCount = [] {
+        size_t count = 0;
+        for (const LinearFormat& row : kLinearFormats) count += (row.*search).turn > 0;
+        return count;
+    }();
+    std::array<const LinearFormat*, kCount> rows{};
+    for (const LinearFormat& row : kLinearFormats) {
+        const int turn = (row.*search).turn;
+        if (turn > 0 && rows[turn - 1]) throw "two formats have the same turn";
+        if (turn > 0) rows[turn - 1] = &row;
+    }
+    return rows;
+}
+
+}  // namespace orvane::lvx

@@ -1,0 +1,102 @@
+#include "oned/databar/databar_rows.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "oned/characters/fragment_context.h"
+#include "oned/databar/databar_segment_assembly.h"
+#include "oned/results/result_assembly.h"
+
+namespace orvane::lvx {
+
+int CollectFinderRows(LVXOnedDecoderBase& decoder, std::vector<int>& startRows, std::vector<int>& stopRows,
+                      int direction) {
+    constexpr int kForward = 1, kBackward = 2;
+    const int count = static_cast<int>(decoder.mRows.size());
+    for (int i = 0; i < count; ++i) {
+        LVXOnedRowDecoder& row = *decoder.mRows[i];
+        if (direction != kBackward) row.DecodeRowsFrom(kForward);
+        if (direction != kForward) row.DecodeRowsFrom(kBackward);
+        if (row.mUnitList.empty()) continue;
+        if (direction != kBackward && row.mStartUnit >= 0) startRows.push_back(i);
+        if (direction != kForward && row.mStopUnit >= 0) stopRows.push_back(i);
+    }
+    return count;
+}
+
+int GetReadCharacter(const LVXOnedRowDecoder& row, int tag) {
+    const int unit = row.mEndStates[tag];
+    return unit == row.mStartUnit || unit == row.mStopUnit ? -1 : std::max(unit, -1);
+}
+
+bool AssembleStackedSegments(LVXOnedDecoderBase& decoder, const std::vector<LVXOnedDecoderBase::Rows>& rows,
+                             const std::vector<std::vector<int>>& sequences, bool reverse) {
+    std::vector<LVXOnedDecoderBase::Rows> groups = rows;
+    if (sequences.empty() || !decoder.AssembleSegmentRows(groups, false)) return false;
+    CodeAreaGroupInfo& info = decoder.mGroupInfo;
+    info.format = static_cast<int>(decoder.mBarcodeFormat);
+    for (size_t i = 0; i < std::min(groups.size(), sequences.size()); ++i) {
+        decoder.MeasureFinderElements(sequences[i], groups[i], info.rows[i]);
+        if (reverse) MirrorSegmentRecords(info.rows[i]);
+    }
+    return true;
+}
+
+DataBarLine::DataBarLine(LVXOnedDecoderBase& decoder, const LVXOnedDecoderBase::Elements& elements,
+                         const LVXOnedDecoderBase::Edges& edges, bool edgesReversed, int length, bool tolerateOne,
+                         int moduleUnit)
+    : mDecoder(decoder),
+      mEdges(edges),
+      mEdgesReversed(edgesReversed),
+      mLength(length),
+      mTolerateOne(tolerateOne),
+      mModuleUnit(moduleUnit),
+      mRow(MakeRowDecoderAlongSegment(&decoder, length - 1, elements)) {
+    decoder.mScanRows.push_back(mRow);
+}
+
+bool DataBarLine::FindFinders() {
+    std::pair<int, int> ends{-1, -1};
+    mRow->DecodeRow(true, true, ends, mDecoder.mFragmentDecoder, 0, true, mTolerateOne, &mEdges, mEdgesReversed,
+                    mModuleUnit);
+    if (mRow->mStartUnit < 0 || mRow->mStopUnit < 0) return false;
+    constexpr int kCharacterElements = 8;
+    const int first = std::max(GetLeft().mFirstElement - kCharacterElements, 0);
+    const int last = std::min(GetRight().mLastElement + kCharacterElements, GetLastElement());
+    mDecoder.mScanLength = std::abs(mRow->mElements[first].startX - mRow->mElements[last].endX) + 1;
+    return true;
+}
+
+OnedMatchOptions DataBarLine::MakeOptions() const {
+    OnedMatchOptions options;
+    options.format = mDecoder.mBarcodeFormat;
+    options.moduleWidth = mModuleUnit;
+    options.tolerateOne = mTolerateOne;
+    options.edgeMode = !mEdges.empty();
+    options.edgesReversed = mEdgesReversed;
+    return options;
+}
+
+int DataBarLine::ReadSegment(int firstElement, int elementCount, bool isForward, int segment) {
+    const int lastElement = firstElement + elementCount - 1;
+    if (firstElement < 0 || lastElement > GetLastElement()) return -1;
+    OnedFragmentParams& params = mDecoder.mFragmentParams[0];
+    params.elementsPerPattern = elementCount;
+    OnedMatchOptions options = MakeOptions();
+    OnedFragmentContext context = MakeFragmentContext(*mRow, params, options);
+    ContinousOnedUnit run;
+    run.mSegmentCase = segment;
+    mDecoder.mFragmentDecoder->BuildPatternList(context, mEdgesReversed, firstElement, lastElement, run,
+                                                isForward ? 1 : -1, -1, false);
+    return run.mUnitIndices.size() == 1 ? run.mUnitIndices.front() : -1;
+}
+
+OVRef<matrixcore::Result> DataBarLine::ReadText(OnedScanRange& range) {
+    SequenceText text;
+    if (!ReadSequence(mDecoder, mEdges, mRow->mElements, false, text)) return {};
+    range.first = mDecoder.mUnits[mDecoder.mUnitSequence.front()].mFirstElement;
+    range.last = mDecoder.mUnits[mDecoder.mUnitSequence.back()].mLastElement;
+    return MakeScanLineResult(mDecoder, text, mLength, range);
+}
+
+}  // namespace orvane::lvx

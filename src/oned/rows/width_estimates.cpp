@@ -1,0 +1,163 @@
+#include "oned/rows/width_estimates.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+
+#include "oned/oned_decoder_base.h"
+#include "oned/rows/end_records.h"
+
+namespace orvane::lvx {
+namespace {
+
+// How many percent of the widths, counted from the narrowest, the upper end of a band takes in.
+int UpperPercent(uint64_t format, int percent, bool fromTop) {
+    switch (format) {
+        case BF_CODE_128:
+            return 35;
+        case BF_EAN_13:
+        case BF_EAN_8:
+        case BF_UPC_A:
+        case BF_UPC_E:
+            return 40;
+        case BF_CODE_39:
+        case BF_CODE_39_EXTENDED:
+        case BF_CODE_11:
+        case BF_MATRIX_25:
+            return fromTop ? percent : 60;
+        default:
+            return percent;
+    }
+}
+
+// Collects widths from one band after the other. A width that a band takes in part may be taken again by the next.
+class WidthBands {
+public:
+    explicit WidthBands(const std::vector<int>& widths) : mCount(static_cast<int>(widths.size())) {
+        mHistogram.resize(std::max(*std::max_element(widths.begin(), widths.end()), 0) + 1);
+        for (int width : widths) ++mHistogram[std::max(width, 0)];
+        mIsTaken.resize(mHistogram.size());
+    }
+
+    void Take(int lower, int upper, float minWidth) {
+        int passed = 0, percentBefore = 0;
+        for (int width = 0; width < static_cast<int>(mHistogram.size()); ++width) {
+            const int count = mHistogram[width];
+            passed += count;
+            const int percent = static_cast<int>(100LL * passed / mCount);
+            const bool isInBand = percent >= lower && (width == 0 || percentBefore <= upper);
+            if (isInBand && !mIsTaken[width] && width > minWidth) {
+                const bool isWhole = width == 0 || percent <= upper;
+                mIsTaken[width] = isWhole;
+                Add(width, isWhole ? count : (upper - percentBefore) * mCount / 100);
+            }
+            percentBefore = percent;
+        }
+    }
+    int GetTakenCount() const { return mTakenCount; }
+    float GetMean() const { return static_cast<float>(mTakenSum) / mTakenCount; }
+
+private:
+    void Add(int width, int count) {
+        mTakenSum += static_cast<int64_t>(width) * count;
+        mTakenCount += count;
+    }
+
+    int mCount;
+    std::vector<int> mHistogram;
+    std::vector<bool> mIsTaken;
+    int64_t mTakenSum = 0;
+    int mTakenCount = 0;
+};
+
+}  // namespace
+
+void EstimateWidthByPercentile(LVXOnedDecoderBase& decoder, const std::vector<int>& widths, const WidthBand& band,
+                               bool updateFlag, float& estimate) {
+    constexpr size_t kLeastWidths = 10;
+    constexpr int kEnoughWidths = 15;
+    if (widths.size() < kLeastWidths) return;
+    const int centre = band.fromTop ? 100 - band.percent : band.percent;
+    WidthBands bands(widths);
+    for (int reach : {10, 15, 20}) {
+        const int lower = band.useLower ? centre - reach : 0;
+        const int upper = UpperPercent(decoder.mBarcodeFormat, centre + reach, band.fromTop);
+        if (lower < 0 || upper > 100) break;
+        bands.Take(lower, upper, band.minWidth);
+        if (bands.GetTakenCount() > kEnoughWidths) break;
+    }
+
+    const double share = static_cast<double>(bands.GetTakenCount()) / widths.size();
+    if (updateFlag && decoder.mWidthBandFlag) {
+        if (band.fromTop) decoder.mWidthBandFlag = share < 0.1;
+    } else if (updateFlag) {
+        decoder.mWidthBandFlag = band.fromTop ? share < 0.05 : share > 0.8;
+    }
+    if (bands.GetTakenCount() > 0) estimate = bands.GetMean();
+}
+
+float GetModuleTolerance(const LVXOnedDecoderBase& decoder) {
+    constexpr float kModules = 1.2f;
+    if (decoder.mScanLength <= 0) return 0;
+    return kModules * decoder.GetAverageWidthSample(-1) / decoder.mScanLength * kFineRowLength;
+}
+
+void LVXOnedDecoderBase::RefreshPatternCharacters() {
+    if ((mBarcodeFormat & (BF_CODE_39 | BF_CODE_128 | BF_CODE_93)) || !mFragmentDecoder) return;
+    if ((mBarcodeFormat & kAddOnFormats) && !mUnitSequence.empty()) {
+        mUnits[mUnitSequence.back()].mKind = OUK_CHARACTER | OUK_MARKED_RUN;
+    }
+    const bool hasEndCharacters = mBarcodeFormat == BF_CODABAR;
+    for (int index : mUnitSequence) {
+        OnedUnit& unit = mUnits[index];
+        if (!hasEndCharacters && unit.mKind == OUK_STOP) break;
+        if (!hasEndCharacters && (unit.mKind == OUK_START || unit.mKind == OUK_MIDDLE_GUARD)) continue;
+        for (OnedPattern* triple : {unit.mCandidates, unit.mAltCandidates}) {
+            for (int i = 0; i < 3 && triple[i].mScore != 0; ++i) mFragmentDecoder->SetCharacterOfValue(triple[i]);
+        }
+    }
+}
+
+bool LVXOnedDecoderBase::EstimateUnitModuleSize(const std::vector<int>& unitIndices) {
+    constexpr int kLeastTolerance = 20;
+    constexpr float kSmallModule = 3.0f;
+    constexpr uint64_t kShortCharacterFormats = kEanUpcFormats | kAddOnFormats;
+    const float moduleSize = GetAverageWidthSample(-1);
+    const double moduleTolerance = GetModuleTolerance(*this);
+    bool isAnyPlaced = false;
+    for (int index : unitIndices) {
+        const OnedUnit& unit = mUnits[index];
+        if (unit.mScore < kConfirmedScore || unit.mKind == OUK_GAP) continue;
+        const bool isLoose = (mBarcodeFormat & kShortCharacterFormats) != 0 &&
+                             ((unit.mKind & (OUK_START | OUK_STOP)) != 0 || moduleSize <= kSmallModule);
+        const long spanTolerance = std::lround((unit.mLastElement - unit.mFirstElement) * (isLoose ? 0.2 : 0.1));
+        const int tolerance =
+            static_cast<int>(std::max<double>({static_cast<double>(spanTolerance), kLeastTolerance, moduleTolerance}));
+        std::vector<int> removedUnits;
+        const bool isPlaced = PlaceUnitInSequence(unit.mIndex, removedUnits, tolerance);
+        mUnits[index].mSide = isPlaced ? 1 : 2;
+        isAnyPlaced = isAnyPlaced || isPlaced;
+    }
+    return isAnyPlaced;
+}
+
+int LVXOnedDecoderBase::ScoreAuxValueAgreement(const std::vector<int>& unitIndices, bool& agreed, int count) {
+    if (unitIndices.empty()) return 0;
+    std::map<int, int> holders;
+    for (int index : unitIndices) ++holders[mUnits[index].mCandidates[0].mAuxValue];
+    if (count < 1) count = static_cast<int>(unitIndices.size());
+    if (holders.size() == 1 && holders.begin()->second == count) return 100;
+
+    const auto isMajority = [count](const std::pair<const int, int>& holder) { return holder.second > 0.8 * count; };
+    if (holders.size() > 2 || (holders.size() == 2 && std::any_of(holders.begin(), holders.end(), isMajority))) {
+        agreed = true;
+    }
+    const long step = std::lround(100.0 / count);
+    int score = 0;
+    for (const auto& [value, units] : holders) {
+        score += static_cast<int>(std::lround(static_cast<double>(units) / count * (units * step)));
+    }
+    return score;
+}
+
+}  // namespace orvane::lvx

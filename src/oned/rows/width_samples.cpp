@@ -1,0 +1,270 @@
+#include <algorithm>
+#include <climits>
+#include <cmath>
+#include <cstdlib>
+#include <utility>
+
+#include "oned/characters/format_families.h"
+#include "oned/oned_decoder_base.h"
+#include "oned/rows/width_estimates.h"
+
+namespace orvane::lvx {
+namespace {
+
+// Elements of one to several modules.
+constexpr uint64_t kModularFormats = BF_CODE_128 | BF_CODE_93 | kEanUpcFormats | BF_GS1_DATABAR | BF_MSI_CODE;
+
+constexpr int kLeastElements = 10;  // of a row that says anything
+
+enum ColourMask : int { kSpaces = 1, kBars = 2, kBothColours = 3 };
+enum QuarterMask : int {
+    kEnds = 0b1001,
+    kMiddle = 0b0110,
+    kFirstHalf = 0b0011,
+    kSecondHalf = 0b1100,
+    kWholeRow = 0b1111
+};
+
+int CountElements(const LVXOnedRowDecoder& row) { return row.mSpanLast - row.mSpanFirst + 1; }
+
+// Pixel widths of the rows' elements by quarter of the row and colour.
+class QuarterWidths {
+public:
+    // The outermost elements of a row may be cut off and don't count.
+    void Add(const LVXOnedRowDecoder& row) {
+        const float quarter = CountElements(row) * 0.25f;
+        for (int j = 0; j < 4; ++j) {
+            const float end = std::min<float>(row.mSpanFirst + (j + 1) * quarter, row.mSpanLast);
+            for (int i = static_cast<int>(row.mSpanFirst + j * quarter); i <= end; ++i) {
+                if (i == row.mSpanFirst || i == row.mSpanLast) continue;
+                const SegmentInfo& element = row.mElements[i];
+                mWidths[j][element.colour == 255 ? 1 : 0].push_back(element.length);
+            }
+        }
+    }
+    std::vector<int> Pool(int quarters, int colours) const {
+        std::vector<int> pool;
+        for (int j = 0; j < 4; ++j) {
+            for (int colour = 0; colour < 2; ++colour) {
+                if (!(quarters >> j & 1) || !(colours >> colour & 1)) continue;
+                pool.insert(pool.end(), mWidths[j][colour].begin(), mWidths[j][colour].end());
+            }
+        }
+        return pool;
+    }
+
+private:
+    std::vector<int> mWidths[4][2];
+};
+
+// Measures widths and writes them to the samples of some quarters and colours.
+class SampleWriter {
+public:
+    SampleWriter(LVXOnedDecoderBase& decoder, const QuarterWidths& widths, bool useLower)
+        : mDecoder(decoder), mWidths(widths), mUseLower(useLower), mFormat(decoder.mBarcodeFormat) {}
+
+    // Industrial 2 of 5 and pharmacode say nothing in their spaces.
+    int GetUsedColours() const {
+        return mFormat == BF_INDUSTRIAL_25 || mFormat == BF_PHARMACODE_ONE_TRACK ? kBars : kBothColours;
+    }
+
+    void Measure(int quarters, int colours, bool updateFlag = false) {
+        MeasureModule(quarters, colours, updateFlag);
+        MeasureNarrowWide(quarters, colours, updateFlag);
+    }
+    // The format isn't settled yet: both kinds of samples are wanted.
+    void WriteAllKinds() { mWritesAll = true; }
+
+private:
+    void MeasureModule(int quarters, int colours, bool updateFlag) {
+        if (!mWritesAll && !(mFormat & kModularFormats)) return;
+        float module = 0;
+        EstimateWidthByPercentile(mDecoder, mWidths.Pool(quarters, colours & GetUsedColours()),
+                                  {20, false, mUseLower, -1}, updateFlag, module);
+        Write(quarters, colours, 0, module);
+    }
+    void MeasureNarrowWide(int quarters, int colours, bool updateFlag) {
+        if (!mWritesAll && !(mFormat & (kTwoWidthFormats | BF_PHARMACODE_ONE_TRACK))) return;
+        float narrow = 0, wide = 0;
+        mDecoder.EstimateNarrowWide(mWidths.Pool(quarters, colours & GetUsedColours()), &narrow, &wide, updateFlag);
+        const int written = mFormat == BF_INDUSTRIAL_25 ? colours & kBars : colours;
+        Write(quarters, written, 2, wide);
+        Write(quarters, written, 4, narrow);
+    }
+    void Write(int quarters, int colours, int column, float value) {
+        for (int j = 0; j < 4; ++j) {
+            for (int colour = 0; colour < 2; ++colour) {
+                if ((quarters >> j & 1) && (colours >> colour & 1)) mDecoder.mWidthSamples[j][column + colour] = value;
+            }
+        }
+    }
+
+    LVXOnedDecoderBase& mDecoder;
+    const QuarterWidths& mWidths;
+    bool mUseLower;
+    uint64_t mFormat;
+    bool mWritesAll = false;
+};
+
+// The usual number of elements of the rows through the middle of the image; the least int when no row is long enough.
+int FindTypicalCount(const LVXOnedDecoderBase& decoder) {
+    constexpr int kSmallHeight = 100;
+    const int height = decoder.mBinaryImage ? decoder.mBinaryImage->GetRows() : 0;
+    const bool isTall = height > kSmallHeight;
+    const int top = isTall ? static_cast<int>(0.25 * height) : INT_MIN;
+    const int bottom = isTall ? static_cast<int>(0.75 * height) : INT_MAX;
+    int elements = 0, rows = 0;
+    for (const OVRef<LVXOnedRowDecoder>& row : decoder.mScanRows) {
+        if (row->mRowNumber < top || row->mRowNumber > bottom || CountElements(*row) < kLeastElements) continue;
+        elements += CountElements(*row);
+        ++rows;
+    }
+    return rows > 0 ? static_cast<int>(std::lround(static_cast<float>(elements) / rows)) : INT_MIN;
+}
+
+// Rows that run from bar to bar over whole Code 128 characters hold the symbol alone, and their narrowest elements are
+// sure to be modules.
+bool HoldWholeCharacters(const std::vector<const LVXOnedRowDecoder*>& rows) {
+    constexpr int kCharacterElements = 6;
+    constexpr float kMostRows = 0.7f;
+    int whole = 0;
+    for (const LVXOnedRowDecoder* row : rows) {
+        if (row->mSpanLast < row->mSpanFirst) continue;
+        const int first = row->mSpanFirst + (row->mElements[row->mSpanFirst].colour == 0 ? 1 : 0);
+        const int last = row->mSpanLast - (row->mElements[row->mSpanLast].colour == 0 ? 1 : 0);
+        if ((last - first) % kCharacterElements == 0) ++whole;
+    }
+    return whole > kMostRows * rows.size();
+}
+
+enum WidthDifference : unsigned { kColoursDiffer = 1, kHalvesDiffer = 2, kEndsDiffer = 4 };
+
+// Measures apart what differs: the colours, the halves of the rows, or their ends and their middle.
+unsigned MeasureWhatDiffers(LVXOnedDecoderBase& decoder, const QuarterWidths& widths, SampleWriter& writer,
+                            bool useLower, bool coloursOnly) {
+    float first = 0, second = 0;
+    unsigned differences = 0;
+    if (decoder.CompareModuleEstimates(widths.Pool(kWholeRow, kSpaces), widths.Pool(kWholeRow, kBars), first, second,
+                                       coloursOnly, useLower)) {
+        differences |= kColoursDiffer;
+    }
+    std::vector<int> quarters{kWholeRow};
+    if (coloursOnly) {
+        writer.WriteAllKinds();
+    } else {
+        const int colours = writer.GetUsedColours();
+        if (decoder.CompareModuleEstimates(widths.Pool(kMiddle, colours), widths.Pool(kEnds, colours), first, second,
+                                           false, useLower)) {
+            differences |= kEndsDiffer;
+            quarters = {kEnds, kMiddle};
+        }
+        if (decoder.CompareModuleEstimates(widths.Pool(kFirstHalf, colours), widths.Pool(kSecondHalf, colours), first,
+                                           second, false, useLower)) {
+            differences |= kHalvesDiffer;
+            quarters = {1, 2, 4, 8};
+        }
+    }
+    for (int part : quarters) {
+        if (differences & kColoursDiffer) {
+            writer.Measure(part, kSpaces);
+            writer.Measure(part, kBars);
+        } else {
+            writer.Measure(part, kBothColours, coloursOnly);
+        }
+    }
+    return differences;
+}
+
+// Whether enough of the spaces are about as wide as the narrow ones; with small modules fewer are. The bars don't
+// count: blurred narrow bars are thinner than the spaces beside them.
+bool AreSpacesRegular(LVXOnedDecoderBase& decoder, const std::vector<int>& spaces) {
+    float narrow = decoder.GetAverageWidthSample(-1);
+    EstimateWidthByPercentile(decoder, spaces, {30, false, true, -1}, false, narrow);
+    const float tolerance = std::max(0.25f * narrow, 1.0f);  // widths are whole pixels
+    const auto isNarrow = [&](int width) { return std::abs(width - narrow) <= tolerance; };
+    const float leastShare = 0.6f * std::clamp(0.2f * narrow + 0.2f, 0.2f, 1.0f);
+    const auto regular = std::count_if(spaces.begin(), spaces.end(), isNarrow);
+    return !spaces.empty() && static_cast<float>(regular) / spaces.size() >= leastShare;
+}
+
+}  // namespace
+
+void LVXOnedDecoderBase::MeasureWidthSamples(bool detailed, unsigned* flags, bool measureRegularity, int* regular,
+                                             bool coloursOnly) {
+    if (mScanRows.empty()) return;
+    if (flags) *flags = 0;
+    const int typicalCount = FindTypicalCount(*this);
+    std::vector<const LVXOnedRowDecoder*> rows;
+    for (const OVRef<LVXOnedRowDecoder>& row : mScanRows) {
+        if (CountElements(*row) >= typicalCount) rows.push_back(row.get());
+    }
+    if (rows.size() == 1) return;
+    QuarterWidths widths;
+    for (const LVXOnedRowDecoder* row : rows) widths.Add(*row);
+    const bool useLower = mBarcodeFormat != BF_CODE_128 || !HoldWholeCharacters(rows);
+
+    SampleWriter writer(*this, widths, useLower);
+    unsigned differences = 0;
+    if (detailed) {
+        differences = MeasureWhatDiffers(*this, widths, writer, useLower, coloursOnly);
+    } else {
+        writer.Measure(kWholeRow, kBothColours);
+    }
+    if (flags) *flags |= differences;
+    if (measureRegularity && regular) {
+        *regular = AreSpacesRegular(*this, widths.Pool(kWholeRow, kSpaces)) ? 1 : 0;
+    }
+}
+
+bool LVXOnedDecoderBase::EstimateNarrowWide(const std::vector<int>& widths, float* narrow, float* wide,
+                                            bool updateFlag) {
+    EstimateWidthByPercentile(*this, widths, {30, false, true, -1}, updateFlag, *narrow);
+    EstimateWidthByPercentile(*this, widths, {15, true, true, 1.5f * *narrow}, updateFlag, *wide);
+    return true;
+}
+
+float LVXOnedDecoderBase::MeasureInkSpread() {
+    constexpr float kLeastDifference = 0.25f, kLeastWidth = 5.0f;
+    std::vector<int> spaceWidths, barWidths;
+    for (const OVRef<LVXOnedRowDecoder>& row : mScanRows) {
+        if (CountElements(*row) < kLeastElements) continue;
+        for (const SegmentInfo& element : row->mElements) {
+            (element.colour == 0 ? spaceWidths : barWidths).push_back(element.length);
+        }
+    }
+    float space = 0, bar = 0;
+    EstimateWidthByPercentile(*this, spaceWidths, {20, false, false, -1}, false, space);
+    EstimateWidthByPercentile(*this, barWidths, {20, false, false, -1}, false, bar);
+    const auto [narrower, wider] = std::minmax(space, bar);
+    if (narrower <= 0 || wider < kLeastWidth || wider - narrower < kLeastDifference * narrower) return 0;
+
+    const Elements& elements = mScanRows.front()->mElements;
+    const bool hasScale = !elements.empty() && elements.front().length > 0;
+    const int finePerPixel = hasScale ? elements.front().finerLength / elements.front().length : 0;
+    return (space - bar) * 0.5f * finePerPixel;
+}
+
+int LVXOnedDecoderBase::EstimateGuardModuleSize(int kind) {
+    constexpr int kEndModules = 3, kMiddleModules = 5, kDigitModules = 7;
+    const bool isGuard = kind == OUK_START || kind == OUK_STOP || kind == OUK_MIDDLE_GUARD;
+    const bool isEanUpc = mBarcodeFormat == BF_EAN_13 || mBarcodeFormat == BF_EAN_8 || mBarcodeFormat == BF_UPC_A ||
+                          mBarcodeFormat == BF_UPC_E;
+    if (!isGuard || !isEanUpc) return -1;
+    int modules = 0, fineLength = 0;
+    for (const OVRef<LVXOnedRowDecoder>& row : mRows) {
+        const std::vector<int>& units = row->mUnitList;
+        const auto isConfirmedGuard = [&](int unit) { return mUnits[unit].mConfirmed && mUnits[unit].mKind == kind; };
+        if (std::none_of(units.begin(), units.end(), isConfirmedGuard)) continue;
+        for (int index : units) {
+            const OnedUnit& unit = mUnits[index];
+            if (!unit.mConfirmed || unit.mKind == kind) continue;
+            modules += unit.mKind == OUK_START || unit.mKind == OUK_STOP ? kEndModules
+                       : unit.mKind == OUK_MIDDLE_GUARD                  ? kMiddleModules
+                                                                         : kDigitModules;
+            for (int i = unit.mFirstElement; i <= unit.mLastElement; ++i) fineLength += row->mElements[i].finerLength;
+        }
+    }
+    return modules > 0 ? static_cast<int>(std::lround(static_cast<float>(fineLength) / modules)) : -1;
+}
+
+}  // namespace orvane::lvx

@@ -1,0 +1,86 @@
+#include "oned/scans/direct_scan_decoders.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "oned/characters/add_on_text.h"
+#include "oned/characters/linear_formats.h"
+#include "oned/oned_decoder.h"
+
+namespace orvane::lvx {
+namespace {
+
+using ScanLines = std::vector<std::vector<int>>;
+
+void TakeScanLines(LVXOnedDecoderBase& decoder, const ScanLines& lines, const ScanLineEnds& ends, bool reversed,
+                   bool swapsEnds) {
+    decoder.Reset(false);
+    decoder.mScanRows.clear();
+    decoder.mScanLength = 0;
+    decoder.mUseAltImage = true;
+    for (size_t i = 0; i < lines.size(); ++i) {
+        std::vector<int> widths = lines[i];
+        if (reversed) std::reverse(widths.begin(), widths.end());
+        const OVRef<LVXOnedRowDecoder> row = MakeRowDecoderFromWidths(&decoder, widths, false);
+        row->mStartPoint = ends[i][0];
+        row->mEndPoint = ends[i][1];
+        if (swapsEnds) std::swap(row->mStartPoint, row->mEndPoint);
+        row->mFormat = decoder.mBarcodeFormat;
+        decoder.mRows.push_back(row);
+        decoder.mScanRows.push_back(row);
+    }
+    decoder.mScanLength /= static_cast<int>(lines.size());  // the rows have added theirs
+}
+
+// The fragment decoder is chosen.
+OVRef<matrixcore::Result> DecodeLines(LVXOnedDecoderBase& decoder, const ScanLines& lines, const ScanLineEnds& ends,
+                                      bool reversed, bool swapsEnds, OnedAttempt* attempt) {
+    const LVXIFragmentDecoder* fragment = decoder.mFragmentDecoder;
+    if (!fragment || lines.empty() || ends.size() < lines.size()) return {};
+    fragment->FillFragmentParams(decoder.mFragmentParams[0], 0, 0);
+    if (decoder.mBarcodeFormat & kEanUpcAFormats) fragment->FillFragmentParams(decoder.mFragmentParams[1], 1, 0);
+    TakeScanLines(decoder, lines, ends, reversed, swapsEnds);
+    unsigned flags = 0;
+    decoder.MeasureWidthSamples(true, &flags, false, nullptr, false);
+    decoder.mWidthFlags |= flags;
+    return decoder.DecodeRows(reversed, attempt);
+}
+
+}  // namespace
+
+OVRef<matrixcore::Result> DecodeOnedScanLinesOneFormat(LVXOnedDecoderBase& decoder, const ScanLines& scanLines,
+                                                       const ScanLineEnds& ends, uint64_t format, bool reversed,
+                                                       OnedAttempt* attempt) {
+    decoder.mBarcodeFormat = format == (BF_CODE_39 | BF_CODE_39_EXTENDED) ? uint64_t(BF_CODE_39) : format;
+    decoder.GetFragmentDecoder(false);
+    return DecodeLines(decoder, scanLines, ends, reversed, false, attempt);
+}
+
+OVRef<matrixcore::Result> DecodeOnedScanLinesAllFormats(LVXOnedDecoderBase& decoder, const ScanLines& scanLines,
+                                                        const ScanLineEnds& ends, uint64_t formats) {
+    if (formats & BF_CODE_39_EXTENDED) decoder.mExtendedCode39 = true;
+    static constexpr auto kTried = FormatsInTurn<&LinearFormat::directScan>();
+    for (const LinearFormat* tried : kTried) {
+        const bool isExtendedWanted = tried->format == BF_CODE_39 && decoder.mExtendedCode39;
+        if (!(formats & tried->TriedFor(tried->directScan)) && !isExtendedWanted) continue;
+        for (bool reversed : {false, true}) {
+            if (decoder.IsStopRequested()) break;
+            decoder.mBarcodeFormat = tried->format;
+            decoder.GetFragmentDecoder(true);
+            OVRef<matrixcore::Result> result = DecodeLines(decoder, scanLines, ends, reversed, reversed, nullptr);
+            if (result && NameEanAsWanted(*result, formats)) return result;
+        }
+    }
+    return {};
+}
+
+bool NameEanAsWanted(matrixcore::Result& result, uint64_t formats) {
+    if (result.format != BF_EAN_13) return true;
+    if (!(formats & BF_UPC_A) || result.text.empty() || result.text[0] != '0') return (formats & BF_EAN_13) != 0;
+    result.format = BF_UPC_A;
+    SetTextWithAddOn(result, result.text.substr(1));
+    for (const OVRef<matrixcore::Result>& part : result.attachedObjects) NameEanAsWanted(*part, formats);
+    return true;
+}
+
+}  // namespace orvane::lvx

@@ -1,0 +1,44 @@
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+
+#include "oned/oned_decoder_base.h"
+#include "oned/rows/end_records.h"
+
+namespace orvane::lvx {
+
+OnedPositionRecord MakeEndRecord(const LVXOnedDecoderBase& decoder, int unit, int direction, int tag, int cycle) {
+    const OnedUnit& end = decoder.mUnits[unit];
+    const bool isOfOneRow = end.mRangeStart >= 0 && end.mRangeStart == end.mRangeEnd;
+    return {unit, direction, isOfOneRow ? end.mRangeStart : -1, tag, cycle};
+}
+
+std::pair<int, int> LVXOnedDecoderBase::PairStartStopPatterns(int direction) {
+    constexpr int kStartTag = 0, kStopTag = 3;
+    std::vector<int> startRows, stopRows;
+    CollectRowEnds(startRows, stopRows, direction);
+
+    const auto confirm = [this](const std::vector<int>& rows, int kind, int tag) {
+        std::vector<std::pair<int, int>> candidates;
+        BuildRowUnitCandidates(candidates, rows, kind);
+        if (candidates.size() < 2) return -1;
+        const int unit = MatchUnitsAcrossRows(mEndRecords[tag], candidates);
+        if (unit < 0) return -1;
+        mEndRecords[tag] = MakeEndRecord(*this, unit, tag == kStartTag ? 1 : 0, tag, 0);
+        SettleEndInRows(mEndRecords[tag]);
+        return unit;
+    };
+    const int start = confirm(startRows, OUK_START, kStartTag);
+    return {start, confirm(stopRows, OUK_STOP, kStopTag)};
+}
+
+void LVXOnedDecoderBase::CollectRowsNearPosition(RowGroup& rows, int xPixel, int endIndex) {
+    const int halfModule = static_cast<int>(std::lround(GetAverageWidthSample(-1) * 0.5f));
+    const int tolerance = std::max(halfModule, 1) + 1;
+    for (const OVRef<LVXOnedRowDecoder>& row : mScanRows) {
+        const int x = endIndex == 0 ? row->mStartPoint.x : row->mEndPoint.x;
+        if (std::abs(x - xPixel) < tolerance) rows.push_back({row, -1, -1, endIndex != 0});
+    }
+}
+
+}  // namespace orvane::lvx

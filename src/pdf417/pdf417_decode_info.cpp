@@ -1,9 +1,0 @@
-#include "pdf417/pdf417_decode_info.h"
-
-namespace matrixcore {
-
-PDF417DecodeInfo::PDF417DecodeInfo() {
-    for (OVPoint_<int>& point : points) point.x = -1;
-}
-
-}  // namespace matrixcore

@@ -164,9 +164,8 @@ bool TextPattern::Matches(const std::string& text) const {
     try {
         if (mLongestText == 0) return std::regex_match(text, mRegex);
         int steps = 0;
-        return text.size() <= mLongestText &&
-               std::regex_match(MeteredText(text.data(), &steps), MeteredText(text.data() + text.size(), &steps),
-                                mRegex);
+        return text.size() <= mLongestText && std::regex_match(MeteredText(text.data(), &steps),
+                                                               MeteredText(text.data() + text.size(), &steps), mRegex);
     } catch (const std::regex_error&) {  // too complex
         OVLog::m_instance.WriteTextLog(0, "A text pattern takes too long for a text of %d characters.",
                                        static_cast<int>(text.size()));

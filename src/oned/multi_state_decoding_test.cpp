@@ -143,6 +143,25 @@ TEST(IntelligentMail, PublishedExamplesAndDamage) {
     EXPECT_FALSE(LVXUSPSIntelligentMailDecoder().DecodeStates(text, full, {}, isUpsideDown));
 }
 
+// One in a hundred random bars is corrected to some code; only what a printer writes may count.
+TEST(AustraliaPost, RandomBarsGiveNoDigitsThatNobodyPrints) {
+    constexpr int kTries = 20000, kBars = 37, kFirstDigit = 2, kPastDigits = 22;
+    std::mt19937 random(TestSeed(4));
+    int accepted = 0;
+    for (int i = 0; i < kTries; ++i) {
+        BarStates bars(kBars);
+        for (BarStateRecord& bar : bars) bar.state = static_cast<int>(random() % 4);
+        std::string text;
+        bool isUpsideDown = false;
+        if (!LVXAustralianPostDecoder().DecodeStates(text, bars, {}, isUpsideDown)) continue;
+        ++accepted;
+        for (int bar = kFirstDigit; bar < kPastDigits; bar += 2) {
+            EXPECT_TRUE(bars[bar].state != FS_TRACKER || bars[bar + 1].state == FS_FULL) << text;
+        }
+    }
+    EXPECT_GT(accepted, 0);
+}
+
 TEST(FourStateBars, AreToldByTheirNeighbours) {
     struct Case {
         const char* name;

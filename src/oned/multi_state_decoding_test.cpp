@@ -19,10 +19,15 @@ struct Zone {
 };
 
 // The code alone with some paper, as it is cut out of its page.
-Zone DrawCode(const SymbolRequest& request, double modulePixels, bool isUpsideDown, int spread = 0) {
-    std::mt19937 random(1);
-    const DrawnSymbol symbol = DrawSymbol(request);
+Zone DrawCode(const SymbolRequest& request, double modulePixels, bool isUpsideDown, int spread = 0,
+              bool hasMarksBeside = false) {
+    DrawnSymbol symbol = DrawSymbol(request);
     EXPECT_FALSE(symbol.modules.empty()) << symbol.error;
+    if (hasMarksBeside) {  // as high as the code, and as far from it as its bars from each other
+        for (const uint8_t colour : {255, 0}) {
+            cv::copyMakeBorder(symbol.modules, symbol.modules, 0, 0, 1, 1, cv::BORDER_CONSTANT, colour);
+        }
+    }
     cv::Mat picture;
     cv::resize(symbol.modules, picture, {}, modulePixels, modulePixels, cv::INTER_NEAREST);
     cv::erode(picture, picture, cv::Mat::ones(1, 1 + spread, CV_8U));  // by that much the ink widens the bars
@@ -95,6 +100,15 @@ TEST(MultiStateDecoding, ReadsTwoTracksWhoseBarsAreWiderThanTheirSpaces) {
         const auto result = Decode(DrawCode({"53", value, {}}, 9, false, 1), kAllFormats);
         ASSERT_TRUE(result) << value;
         EXPECT_EQ(result->text, value);
+    }
+}
+
+TEST(MultiStateDecoding, ReadsTwoStateCodesWithAMarkAtEitherEnd) {
+    for (const char* digits : {"12345678", "87654321", "10293847", "99110022", "53535353", "70707070"}) {
+        const SymbolRequest request{"40", digits + std::string("1"), {}};
+        const auto result = Decode(DrawCode(request, 4, false, 0, true), BF_POSTNET);
+        ASSERT_TRUE(result) << digits;
+        EXPECT_TRUE(result->text.starts_with(request.data)) << digits;
     }
 }
 

@@ -69,7 +69,7 @@ private:
     bool PlaceResult(DeblurredReading& reading, const MethodEntry& entry);
     void SetCorners(matrixcore::Result& result, int first, int last) const;
     bool HasQuietZone(const matrixcore::Result& result);
-    bool GoesOnBeyond(int first, int last) const;
+    bool GoesOnBeyond(uint64_t format, int first, int last) const;
     bool HasPlausibleDigits(const matrixcore::Result& result, int first, int last) const;
     int RateHypothesis(int index);
     bool ProposeShifted(int index, bool isLeft, int deviation);
@@ -250,17 +250,20 @@ bool DeblurTries::HasQuietZone(const matrixcore::Result& result) {
     return runs.empty() || runs.front().length >= specification->GetMinQuietZoneWidth() * moduleWidth;
 }
 
-// Bars that follow as closely as those of the code, or a zone that ends without paper: something inside a longer code
-// was taken for its end.
-bool DeblurTries::GoesOnBeyond(int first, int last) const {
+// A zone that ends without paper, or bars that follow as closely as those of the code where its ends are found inside
+// longer codes too: something in the middle was taken for an end. The guards of DataBar aren't part of what is decoded.
+bool DeblurTries::GoesOnBeyond(uint64_t format, int first, int last) const {
     constexpr double kLeastPaper = 4, kBlurredPaper = 2;  // modules
     constexpr double kPaperShare = 0.25;                  // of the contrast
+    if (format & BF_GS1_DATABAR) return false;
     const auto& elements = engine.m_elements;
     const auto isNarrow = [&](int space) {
         return elements[space].Width() < kLeastPaper * elements[space].moduleWidthAt;
     };
-    if (first >= 2 && isNarrow(first - 1)) return true;
-    if (last + 3 < static_cast<int>(elements.size()) && isNarrow(last + 1)) return true;
+    if (format & (BF_ITF | BF_INDUSTRIAL_25)) {
+        if (first >= 2 && isNarrow(first - 1)) return true;
+        if (last + 3 < static_cast<int>(elements.size()) && isNarrow(last + 1)) return true;
+    }
 
     const double* profile = engine.m_profile;
     const int count = engine.m_profileCount;
@@ -299,7 +302,7 @@ bool DeblurTries::PlaceResult(DeblurredReading& reading, const MethodEntry& entr
     SetCorners(result, std::min(first, last), std::max(first, last));
     if (entry.method != kEanUpcHypothesis) {
         const auto [left, right] = std::minmax(first, last);
-        if (GoesOnBeyond(left, right) || !HasPlausibleDigits(result, left, right) || !HasQuietZone(result))
+        if (GoesOnBeyond(result.format, left, right) || !HasPlausibleDigits(result, left, right) || !HasQuietZone(result))
             return false;
     }
     if (count > kLongCode && std::abs(last - first) < kLeastShareOfLongCode * count) return false;

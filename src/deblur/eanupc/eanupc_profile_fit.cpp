@@ -4,10 +4,13 @@
 #include <array>
 #include <cmath>
 #include <limits>
+#include <numeric>
 #include <utility>
 #include <vector>
 
 #include "oned/characters/fragment_ean_upc.h"
+#include "platform/base/mathutils.h"
+#include "platform/imaging/least_squares.h"
 
 namespace orvane::lvx {
 
@@ -127,6 +130,29 @@ bool HasBestDigits(ProfileFit fit, uint64_t format) {
     return true;
 }
 
+// Pixels where the modules begin, and where the last one ends. On a round or tilted label their width changes from end
+// to end; a curve of third degree through the edges follows that, but not an element that was cut in the wrong place.
+// Empty when the edges don't settle the curve.
+std::vector<int> LayModules(const std::vector<int>& moduleCounts, const std::vector<double>& edges) {
+    if (edges.size() != moduleCounts.size() + 1) return {};
+    const int modules = std::accumulate(moduleCounts.begin(), moduleCounts.end(), 0);
+    const auto powersAt = [modules](int module) {
+        const double t = 2.0 * module / modules - 1;
+        return std::array<double, 4>{1, t, t * t, t * t * t};
+    };
+    LeastSquares curve(4);
+    for (size_t i = 0, module = 0; i < edges.size(); module += i < moduleCounts.size() ? moduleCounts[i] : 0, ++i) {
+        curve.Add(powersAt(static_cast<int>(module)), edges[i]);
+    }
+    const std::vector<double> factors = curve.Solve(4);
+    std::vector<int> borders;
+    for (int m = 0; !factors.empty() && m <= modules; ++m) {
+        const auto powers = powersAt(m);
+        borders.push_back(MathUtils::round(std::inner_product(powers.begin(), powers.end(), factors.begin(), 0.0)));
+    }
+    return borders;
+}
+
 }  // namespace
 
 bool ExplainsProfile(const EanUpcGrid& grid) {
@@ -142,22 +168,20 @@ bool ExplainsProfile(const EanUpcGrid& grid) {
 }
 
 bool ExplainsProfile(const OneD_Debluring& engine, const std::vector<int>& moduleCounts, uint64_t format,
-                     bool isMirrored, double start, double end) {
+                     bool isMirrored, const std::vector<double>& edges) {
     constexpr int kModulesOfUpcE = 51, kDigitsOfUpcE = 6, kDigitModules = 7;
     std::vector<char> bars;
     for (size_t i = 0; i < moduleCounts.size(); ++i) bars.insert(bars.end(), std::max(moduleCounts[i], 0), i % 2 == 0);
     const bool isUpcE = format == BF_UPC_E;
     const int modules = static_cast<int>(bars.size());
-    if (modules != (isUpcE ? kModulesOfUpcE : ModuleCountOfFormat(format)) || !(end > start) ||
-        engine.m_profileCount <= 0)
-        return false;
+    if (modules != (isUpcE ? kModulesOfUpcE : ModuleCountOfFormat(format)) || engine.m_profileCount <= 0) return false;
 
+    const std::vector<int> borders = LayModules(moduleCounts, edges);
+    if (borders.empty()) return false;
     std::vector<double> measured;
-    const double width = (end - start) / modules;
     for (int m = 0; m < modules; ++m) {
-        const int first = static_cast<int>(std::lround(start + m * width));
-        const int last = std::max(first, static_cast<int>(std::lround(start + (m + 1) * width)) - 1);
-        measured.push_back(MeanValue(engine.m_profile, engine.m_profileCount, first, last));
+        const int last = std::max(borders[m], borders[m + 1] - 1);
+        measured.push_back(MeanValue(engine.m_profile, engine.m_profileCount, borders[m], last));
     }
     ProfileFit fit(std::move(bars), std::move(measured));
     if (isUpcE) {

@@ -280,8 +280,10 @@ bool DeblurTries::HasPlausibleDigits(const matrixcore::Result& result, int first
     if ((result.format & kEanUpc) == 0) return true;
     std::vector<int> counts = result.moduleWidths;
     if (result.mirrored) std::reverse(counts.begin(), counts.end());
-    return ExplainsProfile(engine, counts, result.format, result.mirrored, engine.m_elements[first].start,
-                           engine.m_elements[last].end);
+    std::vector<double> edges;
+    for (int i = first; i <= last; ++i) edges.push_back(engine.m_elements[i].start);
+    edges.push_back(engine.m_elements[last].end);
+    return ExplainsProfile(engine, counts, result.format, result.mirrored, edges);
 }
 
 // Checks a reading and hands it on. False: dropped.
@@ -302,7 +304,8 @@ bool DeblurTries::PlaceResult(DeblurredReading& reading, const MethodEntry& entr
     SetCorners(result, std::min(first, last), std::max(first, last));
     if (entry.method != kEanUpcHypothesis) {
         const auto [left, right] = std::minmax(first, last);
-        if (GoesOnBeyond(result.format, left, right) || !HasPlausibleDigits(result, left, right) || !HasQuietZone(result))
+        if (GoesOnBeyond(result.format, left, right) || !HasPlausibleDigits(result, left, right) ||
+            !HasQuietZone(result))
             return false;
     }
     if (count > kLongCode && std::abs(last - first) < kLeastShareOfLongCode * count) return false;

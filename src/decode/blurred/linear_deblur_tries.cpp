@@ -4,9 +4,11 @@
 #include <cmath>
 #include <string>
 
+#include "deblur/bars/profile_fit.h"
 #include "deblur/eanupc/eanupc_layout.h"
 #include "deblur/eanupc/eanupc_profile_fit.h"
 #include "decode/blurred/code128_bands.h"
+#include "decode/blurred/databar_row_deblur.h"
 #include "decode/blurred/deblur_rescoring.h"
 #include "decode/blurred/deblurred_widths.h"
 #include "decode/units/decode_unit.h"
@@ -70,7 +72,7 @@ private:
     void SetCorners(matrixcore::Result& result, int first, int last) const;
     bool HasQuietZone(const matrixcore::Result& result);
     bool GoesOnBeyond(uint64_t format, int first, int last) const;
-    bool HasPlausibleDigits(const matrixcore::Result& result, int first, int last) const;
+    bool HasPlausibleWidths(const matrixcore::Result& result, int first, int last) const;
     int RateHypothesis(int index);
     bool ProposeShifted(int index, bool isLeft, int deviation);
     void Keep(ResultRef result, const MethodEntry& entry, int first, int last);
@@ -275,15 +277,14 @@ bool DeblurTries::GoesOnBeyond(uint64_t format, int first, int last) const {
 }
 
 // A check digit lets one wrong EAN/UPC text in ten pass.
-bool DeblurTries::HasPlausibleDigits(const matrixcore::Result& result, int first, int last) const {
+bool DeblurTries::HasPlausibleWidths(const matrixcore::Result& result, int first, int last) const {
     constexpr uint64_t kEanUpc = BF_EAN_13 | BF_UPC_A | BF_EAN_8 | BF_UPC_E;
-    if ((result.format & kEanUpc) == 0) return true;
+    if ((result.format & (kEanUpc | BF_GS1_DATABAR)) == 0) return true;
     std::vector<int> counts = result.moduleWidths;
     if (result.mirrored) std::reverse(counts.begin(), counts.end());
-    std::vector<double> edges;
-    for (int i = first; i <= last; ++i) edges.push_back(engine.m_elements[i].start);
-    edges.push_back(engine.m_elements[last].end);
-    return ExplainsProfile(engine, counts, result.format, result.mirrored, edges);
+    const std::span<const double> profile(engine.m_profile, engine.m_profileCount);
+    if (result.format & BF_GS1_DATABAR) return ExplainsDataBar(profile, engine.m_elements, first, counts);
+    return ExplainsProfile(profile, counts, result.format, result.mirrored, BordersOf(engine.m_elements, first, last));
 }
 
 // Checks a reading and hands it on. False: dropped.
@@ -304,7 +305,7 @@ bool DeblurTries::PlaceResult(DeblurredReading& reading, const MethodEntry& entr
     SetCorners(result, std::min(first, last), std::max(first, last));
     if (entry.method != kEanUpcHypothesis) {
         const auto [left, right] = std::minmax(first, last);
-        if (GoesOnBeyond(result.format, left, right) || !HasPlausibleDigits(result, left, right) ||
+        if (GoesOnBeyond(result.format, left, right) || !HasPlausibleWidths(result, left, right) ||
             !HasQuietZone(result))
             return false;
     }

@@ -6,6 +6,8 @@
 #include <random>
 #include <thread>
 
+#include "decode/module_function_table.h"
+#include "main/lvx_main/entry/module_table_fill.h"
 #include "settings/mode_values.h"
 #include "testing/linear_codes.h"
 #include "testing/linear_zone.h"
@@ -98,6 +100,29 @@ TEST(LinearDeblurUnit, DataBarCodesAreReadAfterPlainLinearOnes) {
     const auto result = zone.Read(BF_ONED | BF_GS1_DATABAR);
     ASSERT_TRUE(result);
     EXPECT_NE(result->text.find("0950110153001"), std::string::npos) << result->text;
+}
+
+// A zone that covers one printed row only is cut in two all the same, and the check value fits by chance.
+TEST(LinearDeblurUnit, AStackedDataBarTextNeedsBothOfItsRows) {
+    LVXModuleLoader::Instance().FillOnce(FillModuleFunctionTable);
+    struct Case {
+        const char* data;
+        double blurModules;
+        bool showsOneRow;
+    };
+    for (const Case& c :
+         std::vector<Case>{{"1753086413937", 0.5, false}, {"1753086413937", 0.3, true}, {"1679012340435", 0.5, true}}) {
+        testing::DrawnSymbol symbol = testing::DrawSymbol({"79", c.data, {}});
+        if (c.showsOneRow) symbol.modules = cv::repeat(symbol.modules.row(0), 20, 1);
+        std::mt19937 random(7);
+        Zone zone(testing::MakePicture(symbol, {.blurModules = c.blurModules}, random));
+        zone.located.area.formats.groups = BFG_DATABAR;
+        zone.located.area.dataBar.rowCount = 2;
+        zone.located.area.dataBar.finderKind = 0;
+        const auto result = zone.Read(BF_GS1_DATABAR);
+        ASSERT_EQ(bool(result), !c.showsOneRow) << c.data << " " << c.blurModules;
+        if (result) EXPECT_EQ(result->text.substr(0, 13), c.data);
+    }
 }
 
 // These are read by the last ways alone, after the bars were taken for those of Code 128.

@@ -229,7 +229,8 @@ TEST(MatrixReading, DotCodeAsCamerasShowIt) {
     std::mt19937 random(TestSeed(6));
     PageReader reader(4);
     for (const Look& look :
-         {Look{.modulePixels = 4}, Look{.modulePixels = 5, .degrees = 90}, Look{.modulePixels = 6, .degrees = 6},
+         {Look{.modulePixels = 4}, Look{.modulePixels = 5, .degrees = 90}, Look{.modulePixels = 5, .degrees = 6},
+          Look{.modulePixels = 5, .degrees = 98}, Look{.modulePixels = 6, .degrees = 6},
           Look{.modulePixels = 6, .degrees = 33, .perspective = 0.04},
           Look{.modulePixels = 12, .degrees = 200, .noiseSigma = 10}}) {
         EXPECT_EQ(ReadDotCode(reader, "LOT 12345", look, random), "LOT 12345")

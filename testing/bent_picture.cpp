@@ -35,4 +35,17 @@ SymbolPicture BendPicture(const SymbolPicture& flat, const Bend& bend) {
     return bent;
 }
 
+void PutTextAround(SymbolPicture& flat, double quietModules, std::mt19937& random) {
+    constexpr double kLineModules = 3;
+    const cv::Size size = flat.image.size();
+    PageDrawer page(size.width, size.height);
+    page.AddTextBlock({0, 0, size.width, size.height}, int(kLineModules * flat.modulePixels), random);
+    const float quiet = float(quietModules * flat.modulePixels);
+    const cv::Rect code(cv::Point(flat.corners[0] - cv::Point2f(quiet, quiet)),
+                        cv::Point(flat.corners[2] + cv::Point2f(quiet, quiet)));
+    cv::Mat text = page.Finish(0, 0, 0, random);
+    flat.image(code).copyTo(text(code));
+    flat.image = text;
+}
+
 }  // namespace orvane::testing

@@ -14,7 +14,6 @@ int WedgeOfPass(int pass) { return (pass % 2 + 1) * 5; }
 }  // namespace
 
 void ResistDeformationByLines::SeedGroups() {
-    mContext.orientationField = nullptr;
     mContext.groups.reserve(mContext.lines.size() * 9 / 10);
     const int reach = ReachOfPass(0, mContext.moduleSize), wedge = WedgeOfPass(0);
     for (size_t i = 0; i < mContext.lines.size() && !mContext.IsNeedExiting(); ++i) {
@@ -82,7 +81,8 @@ void ResistDeformationByLines::TrimToBorders(std::vector<int>& list, int first, 
     if (const auto found = positionOf(first); found != list.end()) list.erase(list.begin(), found);
 }
 
-// Lines that another one stopped run beyond their ends between two neighbours that reach across.
+// Lines that another one stopped run beyond their ends between two neighbours that reach across. Outside of those, each
+// line would add to their error.
 void ResistDeformationByLines::InterpolateBetweenAnchors() {
     for (const std::vector<int>& list : mLineLists) {
         int anchor = -1;
@@ -98,8 +98,8 @@ void ResistDeformationByLines::InterpolateBetweenAnchors() {
                     mContext.groups[list[between]].InterpolateExtensionPoints(between, mContext.groups[list[anchor]],
                                                                               anchor, line, position);
                 }
-                pending.clear();
             }
+            pending.clear();
             anchor = position;
         }
     }

@@ -95,6 +95,7 @@ private:
 
     void ExtendLinesBeside(int group, OV_LineSegmentEnhanced segment, int side);
 
+    bool ContinuesAtStart(int group, int other) const;
     void CollectEndNeighbours(int group);
     std::vector<LinkChain> CollectLinkChains(int group);
     void WalkLinkChain(int from, int to, bool scoresFirst, std::vector<LinkRecord>& records) const;

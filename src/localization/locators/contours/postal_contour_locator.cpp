@@ -131,7 +131,9 @@ bool LVXPostalCodeContourLocator::BuildPostalAreaFromGroup(LVX_CodeArea& area,
     const bool allowFewBars = AllowsFewBars(*contourImage);
     for (std::vector<int> blocks = blockIndices; !contourImage->IsNeedExiting();) {
         const size_t count = blocks.size();
-        if (count < (allowFewBars ? kFewestBarsOfTwoTracks : kFewestBars)) return false;
+        // A few bars out of a larger group are found in any code of many rows.
+        const bool mayBeFew = allowFewBars && count == blockIndices.size();
+        if (count < (mayBeFew ? kFewestBarsOfTwoTracks : kFewestBars)) return false;
         const BarSummary bars = Summarize(*contourImage, blocks);
         if (bars.points.empty()) return false;
         OVQuadPoints vertices;

@@ -30,6 +30,7 @@ SymbolPicture BendPicture(const SymbolPicture& flat, const Bend& bend) {
         }
     }
     SymbolPicture bent = flat;
+    bent.image.release();  // else both would share their pixels
     cv::remap(flat.image, bent.image, places, {}, cv::INTER_LINEAR, cv::BORDER_REPLICATE);
     for (cv::Point2f& corner : bent.corners) corner = BentPlaceOf(corner, size, bend);
     return bent;

@@ -13,6 +13,23 @@ int WedgeOfPass(int pass) { return (pass % 2 + 1) * 5; }
 
 }  // namespace
 
+// Without the structure of a symbology: every line that is long enough counts.
+void ResistDeformationByLines::FitPlainGrid() {
+    SeedGroups();
+    mOrientationField.BuildFromLines();
+    GrowGroups(1, 5);
+    TraceLineGroups();
+    LinkGroupEnds();
+    if (mContext.IsNeedExiting()) return;
+    CollectLongLines();
+    SortLinesAcross();
+    InterpolateBetweenAnchors();
+    const OVRef<GridPointPositionInfo> grid = CrossLines();
+    if (!grid) return;
+    mOutputCorners = CornersOf(*grid);
+    PublishGrid(*grid, true);
+}
+
 void ResistDeformationByLines::SeedGroups() {
     mContext.groups.reserve(mContext.lines.size() * 9 / 10);
     const int reach = ReachOfPass(0, mContext.moduleSize), wedge = WedgeOfPass(0);
@@ -121,6 +138,11 @@ OVRef<GridPointPositionInfo> ResistDeformationByLines::CrossLines() {
         }
     }
     return grid;
+}
+
+OVQuadPoints ResistDeformationByLines::CornersOf(const GridPointPositionInfo& grid) {
+    const int lastRow = grid.rowCount - 1, lastColumn = grid.columnCount - 1;
+    return {grid[0][0], grid[0][lastColumn], grid[lastRow][lastColumn], grid[lastRow][0]};
 }
 
 void ResistDeformationByLines::PublishGrid(const GridPointPositionInfo& grid, bool staysInImage) {

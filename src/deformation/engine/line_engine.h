@@ -21,9 +21,10 @@ namespace orvane::lvx {
 class ResistDeformationByLines : public OVObjectBase {
 public:
     // A grey code image, enlarged `scale` times since the zone was measured. The module size is in its pixels.
+    // `runPipeline`: finds the grid or the borders by the lines alone, of whatever matrix code it is.
     ResistDeformationByLines(const OVRef<OVMatrix>& greyImage, float moduleSize, const LVX_CodeArea& codeArea,
                              int scale, const DeformationResistingModeSetting& modeSetting,
-                             const OVContourImg* contourImage);
+                             const OVContourImg* contourImage, bool runPipeline = false);
     ResistDeformationByLines(const ResistDeformationByLines&) = delete;  // the groups point at their engine
     ResistDeformationByLines& operator=(const ResistDeformationByLines&) = delete;
 
@@ -60,6 +61,7 @@ protected:
     void TrimToBorders(std::vector<int>& list, int first, int last) const;
     void InterpolateBetweenAnchors();
     OVRef<GridPointPositionInfo> CrossLines();
+    static OVQuadPoints CornersOf(const GridPointPositionInfo& grid);
     // With a ring of points one module outside the grid.
     void PublishGrid(const GridPointPositionInfo& grid, bool staysInImage);
 
@@ -87,6 +89,8 @@ private:
         std::vector<LinkRecord> records;
         int total = 0;
     };
+
+    void FitPlainGrid();
 
     void Binarise(const DeformationResistingModeSetting& modeSetting);
     void ExtractLines();

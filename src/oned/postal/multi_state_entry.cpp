@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "localization/shapes/zone_locator_base.h"
 #include "oned/postal/four_state_reading.h"
 #include "oned/postal/two_state_codes.h"
 #include "oned/postal/two_track_pharmacode.h"
+#include "pipeline/line_evenness.h"
 #include "settings/barcode_format.h"
 
 namespace orvane::lvx {
@@ -81,8 +81,8 @@ private:
     bool IsEven(int line, bool force, int mode) const {
         int bars, spaces;
         float meanBar, meanSpace, score = 0;
-        return LVXBarcodeZoneLocatorBase::LocatorScoreLines(Line(line), &bars, &spaces, &meanBar, &meanSpace, force,
-                                                            mode == 0 ? nullptr : &score, mode);
+        return LocatorScoreLines(Line(line), &bars, &spaces, &meanBar, &meanSpace, force, mode == 0 ? nullptr : &score,
+                                 mode);
     }
 
     // Upper and lower lines meet different numbers of bars: one line sees the tall bars alone.

@@ -95,11 +95,33 @@ TEST(MultiStateDecoding, ReadsEveryKindUprightAndUpsideDown) {
     }
 }
 
-TEST(MultiStateDecoding, ReadsTwoTracksWhoseBarsAreWiderThanTheirSpaces) {
-    for (const char* value : {"14955883", "10964731"}) {  // as many bars above as below, and wide gaps
-        const auto result = Decode(DrawCode({"53", value, {}}, 9, false, 1), kAllFormats);
-        ASSERT_TRUE(result) << value;
-        EXPECT_EQ(result->text, value);
+TEST(MultiStateDecoding, ReadsTwoTracksHoweverMuchInkSpreads) {
+    for (const char* value : {"14955883", "10964731", "48169158"}) {  // as many bars above as below, and wide gaps
+        for (const int spread : {0, 1, 2}) {
+            const auto result = Decode(DrawCode({"53", value, {}}, 6, false, spread), kAllFormats);
+            ASSERT_TRUE(result) << value << ", " << spread;
+            EXPECT_EQ(result->text, value) << spread;
+        }
+    }
+}
+
+TEST(MultiStateDecoding, TwoTracksThatLookLikeLettersAreOnlyReadOnRequest) {
+    struct Case {
+        const char* value;
+        bool isRead, isReadOnRequest;
+    };
+    for (const Case& c : std::vector<Case>{{"251", false, true},   // one bar in both tracks, as in "hill" upside down
+                                           {"363", false, false},  // all bars in both: a fence
+                                           {"500", true, true}}) {
+        const Zone zone = DrawCode({"53", c.value, {}}, 4, false);
+        for (const bool readsShort : {false, true}) {
+            DecodeHints hints;
+            hints.formats = kAllFormats;
+            hints.readsShortPharmacodes = readsShort;
+            OVRef<matrixcore::Result> result;
+            DecodeMultiStateCode(result, 0, zone.area.get(), zone.binary.get(), &hints);
+            EXPECT_EQ(result ? result->text : "", (readsShort ? c.isReadOnRequest : c.isRead) ? c.value : "");
+        }
     }
 }
 

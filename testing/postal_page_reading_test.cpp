@@ -82,6 +82,17 @@ TEST(PostalPageReading, CodesOnTheirSideBeginAtTheirFirstBar) {
     }
 }
 
+TEST(PostalPageReading, LinesFindEveryCodeOfARow) {
+    std::mt19937 random(TestSeed(6));
+    std::vector<cv::Mat> codes;
+    for (const char* digits : {"11532871", "59703848", "27479267"}) {
+        codes.push_back(MakePicture(DrawSymbol({"63", digits, {}}, 8), {.modulePixels = 3}, random).image);
+    }
+    cv::Mat row;
+    cv::hconcat(codes, row);
+    EXPECT_EQ(PageReader(MakeSettingsOfOneMode("LM_LINES")).Read(row).size(), codes.size());
+}
+
 TEST(SlowPostalPageReading, Rates) {
     PageReader reader(1);
     std::mt19937 random(TestSeed(4));

@@ -282,10 +282,7 @@ std::vector<DrawnSymbol> DrawSymbols(const Family& family, int count, std::mt199
     return symbols;
 }
 
-class SlowBoundDetection : public ::testing::TestWithParam<double> {};
-
-TEST_P(SlowBoundDetection, RatesByFamilyAndSize) {
-    const double modulePixels = GetParam();
+TEST(SlowBoundDetection, RatesByFamilyAndSize) {
     constexpr int kSymbols = 12;  // of each family, with different texts
     // With small modules an edge that is two pixels off is a module off.
     constexpr int kLeastFitting = 75, kLeastFittingOfSmallModules = 15;
@@ -295,30 +292,28 @@ TEST_P(SlowBoundDetection, RatesByFamilyAndSize) {
         "%% of zones fitted to a module / accepted, for true, shifted, shrunk, grown, tilted and short zones\n");
     for (const Family& family : GetFamilies()) {
         const std::vector<DrawnSymbol> symbols = DrawSymbols(family, kSymbols, random);
-        std::printf("%-17s %4.1f px", family.name, modulePixels);
-        Rates all;
-        for (Error error : kErrors) {
-            if (error == Error::kShort && !IsLinearFamily(family.group)) continue;
-            const Rates rates = MeasureRates(family, symbols, modulePixels, error, random);
-            std::printf("  %3d/%-3d", rates.GetFitting(), rates.GetAccepted());
-            all.zones += rates.zones;
-            all.fitting += rates.fitting;
-            all.accepted += rates.accepted;
-        }
-        std::printf("\n");
-        const bool isSmall = modulePixels < 2;
-        if (GetLargestError(family.group) <= 1) {
-            EXPECT_GE(all.GetFitting(), isSmall ? kLeastFittingOfSmallModules : kLeastFitting)
+        for (double modulePixels : {1.5, 2.0, 3.0, 6.0, 12.0}) {
+            std::printf("%-17s %4.1f px", family.name, modulePixels);
+            Rates all;
+            for (Error error : kErrors) {
+                if (error == Error::kShort && !IsLinearFamily(family.group)) continue;
+                const Rates rates = MeasureRates(family, symbols, modulePixels, error, random);
+                std::printf("  %3d/%-3d", rates.GetFitting(), rates.GetAccepted());
+                all.zones += rates.zones;
+                all.fitting += rates.fitting;
+                all.accepted += rates.accepted;
+            }
+            std::printf("\n");
+            const bool isSmall = modulePixels < 2;
+            if (GetLargestError(family.group) <= 1) {
+                EXPECT_GE(all.GetFitting(), isSmall ? kLeastFittingOfSmallModules : kLeastFitting)
+                    << family.name << ", " << modulePixels;
+            }
+            EXPECT_GE(all.GetAccepted(), isSmall ? kLeastAcceptedOfSmallModules : kLeastAccepted)
                 << family.name << ", " << modulePixels;
         }
-        EXPECT_GE(all.GetAccepted(), isSmall ? kLeastAcceptedOfSmallModules : kLeastAccepted)
-            << family.name << ", " << modulePixels;
     }
 }
-
-// One test a size, so that all cores help.
-INSTANTIATE_TEST_SUITE_P(ModulePixels, SlowBoundDetection, ::testing::Values(1.5, 2.0, 3.0, 6.0, 12.0),
-                         [](const auto& info) { return std::to_string(static_cast<int>(10 * info.param)) + "Tenths"; });
 
 TEST(BoundDetection, ZonesThatCantBeCodesAreRefusedAtOnce) {
     const Family& family = GetFamily("QR 1");

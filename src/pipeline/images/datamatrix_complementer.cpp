@@ -105,6 +105,11 @@ bool DataMatrixCodeComplementer::Prepare() {
     if (!(moduleSize[0] > 0) || !image || codeArea->QuadHasExtremelyShortEdge()) return false;
     const int block = MathUtils::truncate(kBlockModules * moduleSize[0]);
     if (!OVThreshold::AdaptiveThshold(*image, binaryImage, block, block, kCompensation)) return false;
+    // The sizes of rectangular symbols are listed lying.
+    const OVQuadEdges& sides = codeArea->GetEdges();
+    const bool isStanding =
+        sides[1].GetRealLength() + sides[3].GetRealLength() > sides[0].GetRealLength() + sides[2].GetRealLength();
+    if (isStanding) CodeAreaEdgeSet(codeArea).ReorderVertices(1);
     const OVQuadPoints& vertices = codeArea->GetVertices();
     for (int i = 0; i < 4; ++i) {
         if (!binaryImage.isValidPoint(vertices[i])) return false;
@@ -143,7 +148,7 @@ void DataMatrixCodeComplementer::CheckAlternatingEdges() {
         state.status = DMES_UNDECIDED;
         // Only one of two opposite edges can be a timing pattern: the zone may have taken the wrong one.
         const int opposite = (edge + 2) % 4;
-        if (!IsMissing(opposite)) continue;
+        if (IsAlternating(codeArea->edgeStates[opposite])) continue;
         estimates[opposite] = MeasureTimingPattern(opposite);
         if (estimates[opposite] > 0) codeArea->edgeStates[opposite].status = DMES_ALTERNATING;
     }
@@ -279,7 +284,7 @@ OV_LineSegmentEnhanced DataMatrixCodeComplementer::PlaceOppositeEdge(int edge) c
         return line;
     };
     if (regionCount < 2 || (regionCount == 2 && edge % 2 == 0)) {
-        return placeBehind(float(moduleCount[edge % 2]) * size - float(fromTimingSide));
+        return placeBehind(float(moduleCount[edge % 2]) * size);
     }
     const int regionsBefore = regionCount == 2 ? 1 : MathUtils::truncate(std::sqrt(float(regionCount))) - 1;
     const float modulesBefore = float((regionColumns + 2) * regionsBefore - fromTimingSide) + 0.5f;

@@ -77,6 +77,8 @@ TEST(LinearDeblurUnit, BlurredCodesAreReadWithTheirCorners) {
                                            {"enlarged", BF_EAN_13, 2.2, 0.7, 0},
                                            {"EAN-8", BF_EAN_8, 4, 0.75, 0},
                                            {"UPC-A", BF_UPC_A, 4, 0.75, 0},
+                                           {"UPC-E", BF_UPC_E, 4, 0.75, 0},
+                                           {"UPC-E upside down", BF_UPC_E, 4, 0.75, 180},
                                            {"EAN-13 on a can", BF_EAN_13, 4, 0.6, 0, 20},
                                            {"UPC-A on a can", BF_UPC_A, 4, 0.6, 0, -20}}) {
         testing::SymbolPicture picture = Draw(c.format, c.modulePixels, c.blurModules, c.degrees);

@@ -127,6 +127,25 @@ TEST(LinearDeblurUnit, AStackedDataBarTextNeedsBothOfItsRows) {
     }
 }
 
+// Many combinations of characters are tried, and the check character of some fits by chance.
+TEST(LinearDeblurUnit, AScratchMakesNoOtherText) {
+    struct Case {
+        const char* data;
+        int scratchedModule;
+        uint8_t grey;
+        double blurModules;
+    };
+    for (const Case& c : std::vector<Case>{
+             {"K35RVHP", 90, 255, 0.5}, {"XT75MM5", 48, 255, 0.5}, {"ETQ54MN", 91, 0, 0.7}, {"QDLBLDQ", 93, 0, 0.7}}) {
+        testing::DrawnSymbol symbol = testing::DrawSymbol({"20", c.data, {}});
+        symbol.modules.colRange(c.scratchedModule, c.scratchedModule + 2) = c.grey;
+        std::mt19937 random(8);
+        const auto result =
+            Zone(testing::MakePicture(symbol, {.blurModules = c.blurModules}, random)).Read(BF_CODE_128);
+        EXPECT_TRUE(!result || result->text == c.data) << c.data << " gives " << result->text;
+    }
+}
+
 // These are read by the last ways alone, after the bars were taken for those of Code 128.
 TEST(LinearDeblurUnit, BarsThatAreNoCode128StayAsTheyWere) {
     for (const testing::SymbolRequest& request :

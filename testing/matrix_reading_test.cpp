@@ -279,6 +279,19 @@ void ExpectDataMatrixSizes(const std::vector<int>& versions) {
 
 TEST(MatrixReading, LongDataMatrixCodes) { ExpectDataMatrixSizes({30, 31, 34, 36, 37, 38, 48}); }
 
+// At these angles the modules are counted anew along the timing patterns.
+TEST(MatrixReading, NoDataMatrixOfASizeThatWasNotAskedFor) {
+    std::mt19937 random(TestSeed(6));
+    Json::Value options;
+    options.append("DMS_SQUARE");
+    PageReader reader(MakeSettings("DataMatrixSizeOptions", options));
+    for (const auto& [text, degrees] : {std::pair{"GEI", 33}, {"LCL", 249}, {"EDS", 294}}) {
+        const DrawnSymbol symbol = DrawSymbol({"71", text, {"--vers=46"}});  // 40 x 26 modules
+        const Look look{.degrees = double(degrees)};
+        EXPECT_EQ(ReadOnly(reader, MakePicture(symbol, look, random).image), "(nothing)") << degrees;
+    }
+}
+
 TEST(MatrixReading, DataMatrixOfTheOldLevels) {
     std::mt19937 random(TestSeed(6));
     PageReader reader(MakeSettings("EnableDataMatrixECC000-140", 1));

@@ -104,6 +104,19 @@ TEST(LinearDeblurUnit, DataBarCodesAreReadAfterPlainLinearOnes) {
     EXPECT_NE(result->text.find("0950110153001"), std::string::npos) << result->text;
 }
 
+TEST(LinearDeblurUnit, ADataBarCodeLeavesRoomForItsNeighbours) {
+    std::mt19937 random(testing::TestSeed(6));
+    testing::DrawnSymbol row = testing::DrawSymbol({"29", "0950110153001", {}});
+    const cv::Mat gap(row.modules.rows, 12, row.modules.type(), cv::Scalar(255));
+    cv::hconcat(std::vector<cv::Mat>{row.modules, gap, row.modules, gap, row.modules}, row.modules);
+    Zone zone(testing::MakePicture(row, {.blurModules = 0.5}, random));
+    zone.located.area.formats.groups = BFG_DATABAR;
+    const auto result = zone.Read(BF_GS1_DATABAR);
+    ASSERT_TRUE(result);
+    constexpr float kSymbol = 96 * 4;  // pixels
+    EXPECT_NEAR(std::abs(result->resultPoints[1]->getX() - result->resultPoints[0]->getX()), kSymbol, 20);
+}
+
 // A zone that covers one printed row only is cut in two all the same, and the check value fits by chance.
 TEST(LinearDeblurUnit, AStackedDataBarTextNeedsBothOfItsRows) {
     LVXModuleLoader::Instance().FillOnce(FillModuleFunctionTable);

@@ -69,3 +69,9 @@ add_executable(road_bench ${PROJECT_SOURCE_DIR}/bench/road_bench.cpp)
 target_link_libraries(road_bench PRIVATE orvane_testing benchmark::benchmark)
 add_executable(page_bench ${PROJECT_SOURCE_DIR}/bench/page_bench.cpp)
 target_link_libraries(page_bench PRIVATE orvane_testing host_objects module_objects)
+
+# A sanitizer's libraries would have to be linked to the application too.
+if(NOT ORVANE_SANITIZE)
+  add_test(NAME Package.AnApplicationReadsWithIt COMMAND ${CMAKE_COMMAND} -D BUILD=${PROJECT_BINARY_DIR}
+    -D EXAMPLE=${PROJECT_SOURCE_DIR}/examples/read_one -P ${PROJECT_SOURCE_DIR}/cmake/package_test.cmake)
+endif()

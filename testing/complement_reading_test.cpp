@@ -41,6 +41,7 @@ TEST(ComplementMode, ReadsCodesWithACoveredCornerOrEdge) {
     const SymbolRequest small{"71", "Edge missing 1234567", {"--vers=7"}};               // 22 modules
     const SymbolRequest regions{"71", "Edge missing 123456789", {"--vers=10"}};          // 32 modules
     const SymbolRequest manyRegions{"71", "Edge missing among regions", {"--vers=17"}};  // 72 modules
+    const SymbolRequest rectangle{"71", "Edge 12345", {"--vers=28"}};                    // 36 x 12 modules
     PageReader complementing(MakeSettingsWithComplement({"BCM_SKIP", "BCM_GENERAL"})),
         plain(MakeSettingsWithComplement({"BCM_SKIP"}));
     std::mt19937 random(TestSeed(3));
@@ -49,6 +50,8 @@ TEST(ComplementMode, ReadsCodesWithACoveredCornerOrEdge) {
                                                  {"bottom left finder", qr, {{0, 22, 7, 7}}},
                                                  {"left edge", small, {{0, 0, 1, 22}}},
                                                  {"bottom edge", small, {{0, 21, 22, 1}}},
+                                                 {"left edge of a rectangle", rectangle, {{0, 0, 1, 12}}},
+                                                 {"bottom edge of a rectangle", rectangle, {{0, 11, 36, 1}}},
                                                  {"left edge of four regions", regions, {{0, 0, 1, 32}}},
                                                  {"bottom edge of four regions", regions, {{0, 31, 32, 1}}},
                                                  {"left edge of sixteen regions", manyRegions, {{0, 0, 1, 72}}}}) {

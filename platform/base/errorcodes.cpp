@@ -34,6 +34,8 @@ const char* OB_GetErrorString(int code) noexcept {
             return "The operation is not supported.";
         case EC_WARNING:
             return "Some parameters were ignored.";
+        case EC_PAGES_TOO_LARGE:
+            return "The pages are too large for so small a file.";
         case EC_QUADRILATERAL_INVALID:
             return "The quadrilateral is invalid.";
         default:

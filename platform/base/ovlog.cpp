@@ -84,6 +84,8 @@ void OVLog::Flush() {
     if (mDirectory.empty()) {
         std::fwrite(mBuffer.data(), 1, mBuffer.size(), stderr);
     } else {
+        std::error_code ignored;
+        std::filesystem::create_directories(mDirectory, ignored);
         std::ofstream(mDirectory + "/" + kTextLogName, std::ios::app | std::ios::binary) << mBuffer;
     }
     mBuffer.clear();

@@ -12,8 +12,7 @@ namespace {
 class Log : public ::testing::Test {
 protected:
     Log() : folder(std::filesystem::temp_directory_path() / ("orvane_log_" + std::to_string(::getpid()))) {
-        std::filesystem::create_directories(folder);
-        OVLog::m_instance.SetDirectory(folder);
+        OVLog::m_instance.SetDirectory(folder);  // the log makes it
     }
     ~Log() override {
         OVLog::m_instance.SetLevel(0);
@@ -51,6 +50,7 @@ TEST_F(Log, NamesFromOutsideStayInTheFolder) {
 }
 
 TEST_F(Log, ReadsItsFile) {
+    std::filesystem::create_directories(folder);
     std::ofstream(folder / "Log.ini") << "[Other]\nLevel=1\n[Log]\n Level = 7 \r\nMode=3\nDirectory=.\nunknown\n";
     EXPECT_TRUE(InitLog(folder / "Log.ini"));
     EXPECT_EQ(OVLog::m_instance.GetLevel(), 7);

@@ -135,6 +135,16 @@ TEST(OrvaneRead, WhateverACodeHoldsStaysOneLine) {
     EXPECT_EQ(Read({file.path()}).output, std::string(file.path()) + "\t1\tQR_CODE\ta\\x09b\\x0ac\\\\d\n");
 }
 
+TEST(OrvaneRead, APngWithoutItsEndShowsTheRowsThatCame) {
+    constexpr double kNoise = 6;  // each row takes as many bytes
+    std::mt19937 random(1);
+    testing::PageDrawer page(240, 240);
+    page.Add(testing::DrawSymbol({"58", kText, {}}), {.modulePixels = kModulePixels}, {70, 60}, random);
+    const std::string png = MakePng({FromMat(page.Finish(0, 0, kNoise, random)), {}});
+    const TemporaryFile file(png.substr(0, png.size() * 2 / 3));
+    EXPECT_EQ(Read({file.path()}).output, std::string(file.path()) + "\t1\tQR_CODE\t" + kText + "\n");
+}
+
 TEST(OrvaneRead, ABadFileGetsOneMessageAndTheOthersAreRead) {
     const Picture picture = DrawPicture();
     const std::string png = MakePng(picture), jpeg = testing::MakeJpeg(picture.image, 0);
@@ -150,7 +160,7 @@ TEST(OrvaneRead, ABadFileGetsOneMessageAndTheOthersAreRead) {
         {"empty", ""},
         {"text", "no picture at all"},
         {"pdf", "%PDF-1.4\n%%EOF\n"},
-        {"truncated png", png.substr(0, png.size() / 2)},
+        {"truncated png", png.substr(0, 40)},
         {"truncated jpeg", jpeg.substr(0, 300)},
         {"truncated tiff", tiff.substr(0, tiff.size() / 2)},
         {"truncated bmp", bmp.substr(0, bmp.size() / 2)},

@@ -10,7 +10,7 @@
 #include "platform/base/errorcodes.h"
 #include "platform/base/ovlog.h"
 #include "platform/base/pathhelper.h"
-#include "platform/imaging/img_io_module_loader.h"
+#include "platform/imaging/files/image_file.h"
 #include "platform/imaging/parameters/mode_list.h"
 #include "platform/imaging/regions/source_image_object.h"
 
@@ -54,25 +54,6 @@ PageOutput Collect(const std::vector<OVRef<OVROIDefOutput>>& outputs, int code) 
                       info.nodeName;
     }
     return page;
-}
-
-struct FileReading {
-    std::function<int(const OVRef<OVMatrix>& image, int page)> readPage;
-    int firstError = EC_OK;
-};
-
-int OnPage(void* context, const unsigned char* dib, int length, int pageIndex, int*, int, int) {
-    constexpr int kAsStored = 0;
-    auto& reading = *static_cast<FileReading*>(context);
-    const auto image = MakeOVRefOfObject<OVMatrix>();
-    int code = EC_OK;
-    if (!dib || OVMatrix::GetMatrixByDIB(dib, length, code, kAsStored, *image) != EC_OK || image->empty()) {
-        code = EC_NO_SOURCE_IMAGE;
-    } else {
-        code = reading.readPage(image, pageIndex);
-    }
-    if (reading.firstError == EC_OK) reading.firstError = code;
-    return EC_OK;  // the other pages are read all the same
 }
 
 }  // namespace
@@ -147,15 +128,19 @@ int ReaderSession::ReadPage(const OVRef<OVMatrix>& image, int page, const PageRe
 }
 
 int ReaderSession::ReadFile(const std::string& file, const PageReader& onPage) {
-    FileReading reading;
-    reading.readPage = [this, &onPage](const OVRef<OVMatrix>& image, int page) {
-        return ReadPage(image, page, onPage);
-    };
-    unsigned pageCount = 0;
-    const int code = LVXImgIOModuleLoader::m_Instance.LVX_DecodeFile(file.c_str(), &reading, nullptr, OnPage, nullptr,
-                                                                     &pageCount, nullptr, 0);
-    if (code != EC_OK) return code;
-    return pageCount == 0 ? EC_NO_SOURCE_IMAGE : reading.firstError;
+    int firstError = EC_OK;
+    const std::unique_ptr<ImageFile> pages = ImageFile::Open(file.c_str(), firstError);
+    if (!pages) return firstError;
+    if (pages->GetPageCount() == 0) return EC_NO_SOURCE_IMAGE;
+    for (int index = 0; index < pages->GetPageCount(); ++index) {
+        MatrixPage page;  // its pixels become the picture: a second copy of a large one needn't fit
+        int orientation = 1;
+        const int code = pages->DecodePage(index, page, orientation)
+                             ? ReadPage(MakeOVRefOfObject<OVMatrix>(page.Finish()), index, onPage)
+                             : EC_NO_SOURCE_IMAGE;
+        if (firstError == EC_OK) firstError = code;  // the other pages are read all the same
+    }
+    return firstError;
 }
 
 }  // namespace orvane::host

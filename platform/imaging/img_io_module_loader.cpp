@@ -13,14 +13,14 @@ int LVXImgIOModuleLoader::LVX_DecodeFile(const char* fileName, void* context, Pa
                                          PageCallback onPage, EndCallback onEnd, unsigned* pageCount,
                                          ContinueCallback mayContinue, int) {
     if (!fileName) return EC_NULL_ARGUMENT;
-    const std::unique_ptr<ImageFile> file = ImageFile::Open(fileName);
-    if (!file) return EC_FILE_NOT_OPENED;
+    int result = EC_OK;
+    const std::unique_ptr<ImageFile> file = ImageFile::Open(fileName, result);
+    if (!file) return result;
 
     const int count = file->GetPageCount();
     if (pageCount) *pageCount = count;
     if (onPageCount) onPageCount(context, count);
 
-    int result = EC_OK;
     DibPage page;
     for (int index = 0; index < count && onPage; ++index) {
         if (mayContinue && mayContinue(context, index) == 0) break;

@@ -138,8 +138,9 @@ TEST(ImageFiles, UnreadableFilesHaveACode) {
 
 TEST(ImageFiles, TruncatedFilesFailCleanly) {
     for (const FileSample& sample : testing::MakeFileSamples()) {
-        // JPEG shows the part that is there, and a TIFF page may lose its colours alone.
-        const bool mayShowMore = sample.name.starts_with("jpeg") || sample.name == "tiff palette";
+        // JPEG and PNG show the part that is there, and a TIFF page may lose its colours alone.
+        const bool mayShowMore =
+            sample.name.starts_with("jpeg") || sample.name.starts_with("png") || sample.name == "tiff palette";
         for (size_t length : {sample.bytes.size() / 2, size_t{60}, size_t{20}, size_t{9}}) {
             const TemporaryFile file(sample.bytes.substr(0, length));
             Reading reading;
@@ -175,6 +176,22 @@ TEST(ImageFiles, HeadersMayNotLieAboutTheSize) {
             EXPECT_EQ(reading.Run(TemporaryFile(sample.bytes).path()), EC_NO_SOURCE_IMAGE) << lie.sample;
         }
     }
+}
+
+TEST(ImageFiles, ManyLargePagesOfAFewBytesAreRefused) {
+    const OVMatrix dot = MakeGrey({{1}});
+    constexpr int kPages = 30;
+    std::string tiff = testing::MakeTiff(std::vector<testing::TiffPage>(kPages, {dot}));
+    EXPECT_EQ(Reading().Run(TemporaryFile(tiff).path()), 0);
+    for (const char tag : {0, 1}) {  // width and height: tag, kind of number, count, value
+        const std::string entry{tag, 1, 3, 0, 1, 0, 0, 0};
+        int pages = 0;
+        for (size_t at = 0; (at = tiff.find(entry, at)) != std::string::npos; at += entry.size(), ++pages) {
+            tiff.replace(at + entry.size(), 2, "\xff\x3f");
+        }
+        ASSERT_EQ(pages, kPages);
+    }
+    EXPECT_EQ(Reading().Run(TemporaryFile(tiff).path()), EC_PAGES_TOO_LARGE);
 }
 
 struct Dib {

@@ -110,7 +110,7 @@ int OVMatrix::GetMatrixByDIB(const unsigned char* dib, int length, int& errorCod
 }
 
 OVRef<OVMatrix> OVMatrix::ReadOVMatrixFromFile(const char* path, int& errorCode, int readMode) {
-    const std::unique_ptr<ImageFile> file = path ? ImageFile::Open(path) : nullptr;
+    const std::unique_ptr<ImageFile> file = path ? ImageFile::Open(path, errorCode) : nullptr;
     MatrixPage page;
     int orientation;
     if (!file || !file->DecodePage(0, page, orientation)) {

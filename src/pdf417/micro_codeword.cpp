@@ -14,11 +14,11 @@ namespace {
 constexpr unsigned char kBar = 255;
 constexpr int kDataModules = 17, kDataElements = 8, kAddressElements = 6;
 
-// From the last pixel of what lies before the codeword to its own first one.
-int SkipOtherColour(const unsigned char* pixels, const CodewordSearch& search, int start) {
-    int x = std::clamp(start, search.minColumn, std::max(search.maxColumn - 1, search.minColumn));
-    const int step = search.leftToRight ? 1 : -1;
-    while (x >= search.minColumn && x < search.maxColumn && (pixels[x] == kBar) != search.leftToRight) x += step;
+// The pixel that the codeword's first run begins on, towards the left in both directions: a start that is more than the
+// tolerance off then fails at once, where a look to the right would take up a later codeword.
+int StepBackToFirstRun(const unsigned char* pixels, const CodewordSearch& search, int start) {
+    int x = std::clamp(start, search.minColumn, search.maxColumn - 1);
+    while (x >= search.minColumn && (pixels[x] == kBar) != search.leftToRight) --x;
     return x;
 }
 
@@ -70,7 +70,7 @@ OVRef<Codeword> DetectMicroPDF417Codeword(const MicroPDF417Context& context, con
     const bool isData = kind == MicroCodewordKind::kData;
     const unsigned char* pixels = image.ptr(imageRow);
     const int aligned = AlignCodewordStart(context.scanning, pixels, image.GetCols(), inside, startColumn);
-    const int start = SkipOtherColour(pixels, inside, aligned);
+    const int start = StepBackToFirstRun(pixels, inside, aligned);
     std::vector<int> widths = MeasureElementWidths(pixels, inside, start, isData ? kDataElements : kAddressElements);
     const int total = std::accumulate(widths.begin(), widths.end(), 0);
     if (total == 0 || HasThinElement(widths, total, isData ? kDataModules : kRowAddressModules)) return invalid();

@@ -102,6 +102,16 @@ int AngleOfFirstSide(const Result& result) {
     return MathUtils::truncate(radians / 3.141592653 * 180.0 + 360.0) % 360;
 }
 
+// The zone's own measure comes from whole pixels of single modules, which is coarse for small or slanted ones. The two
+// sides of a DataMatrix code together have as many modules as it has rows and columns.
+float MeasureModuleSize(const Result& result, const LVX_CodeArea& area) {
+    const int modules = result.dataMatrixDetails.rows + result.dataMatrixDetails.columns;
+    if (result.format != BF_DATAMATRIX || modules < 1) return area.moduleSize;
+    const auto& corners = result.resultPoints;
+    return (ResultPoint::distance(*corners[0], *corners[1]) + ResultPoint::distance(*corners[1], *corners[2])) /
+           static_cast<float>(modules);
+}
+
 void SettleGeometry(Result& result, const LVX_CodeArea& area, int deblurMode) {
     constexpr uint32_t kLocatedByRows = BFG_LINEAR | BFG_PDF417 | BFG_DATABAR;
     const bool zoneFitsBetter = deblurMode == DM_DEEP_ANALYSIS && !area.formats.HasAnyFormat(kLocatedByRows) &&
@@ -109,7 +119,7 @@ void SettleGeometry(Result& result, const LVX_CodeArea& area, int deblurMode) {
     if (zoneFitsBetter || result.resultPoints.size() < 4) SetPointsFromZone(result, area);
     if (result.format == BF_QR_CODE || result.format == BF_MICRO_QR || result.format == BF_DATAMATRIX) {
         result.orientation = AngleOfFirstSide(result);
-        result.moduleSize = MathUtils::round(area.moduleSize);
+        result.moduleSize = MathUtils::round(MeasureModuleSize(result, area));
     }
 }
 

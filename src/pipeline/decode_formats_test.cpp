@@ -150,5 +150,17 @@ TEST(CollectUnitResults, GivesResultsWithoutPlaceThatOfTheirZone) {
     EXPECT_EQ(records[1].result->resultIndex, 1);
 }
 
+TEST(CollectUnitResults, MeasuresDataMatrixModulesAlongTheWholeSides) {
+    const OVRef<LVX_CodeArea> area = ZoneOf(BFG_DATAMATRIX, 180, 60, 0, 4.4f);
+    std::vector<MultiThreadUnit> units(1, UnitWith(area.get(), "A", BF_DATAMATRIX));
+    units[0].result->dataMatrixDetails.rows = 12;
+    units[0].result->dataMatrixDetails.columns = 36;
+    Step step;
+    std::vector<DecodeResultImageRecord> records;
+    CollectUnitResults(&step, DM_DIRECT_BINARIZATION, units, records, false);
+    ASSERT_EQ(records.size(), 1u);
+    EXPECT_EQ(records[0].result->moduleSize, 5);
+}
+
 }  // namespace
 }  // namespace orvane::lvx

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "localization/shapes/zone_locator_base.h"
 #include "pipeline/turning_points.h"
 #include "platform/base/infiniteline.h"
 #include "platform/base/mathutils.h"
@@ -145,16 +144,6 @@ void FindProfileExtremes(const double* profile, int count, std::vector<int>& pea
         isPeak ? AppendTurn(peaks, valleys, position) : AppendTurn(valleys, peaks, position);
         return position;
     });
-}
-
-bool LineCountsBelowThresholds(const LVXBarcodeZoneLocatorBase& locator, int line, int threshold, int threshold2) {
-    if (!locator.lines || line < 0 || static_cast<size_t>(line) >= locator.lines->size()) return false;
-    const OV_ContourLine& contourLine = (*locator.lines)[line];
-    if (threshold == -1) threshold = std::max(1, contourLine.GetPixelLength() / 64);
-    if (threshold2 == -1) threshold2 = threshold + 1;
-    const auto& deviation = contourLine.deviation;
-    return deviation.meanPositive < threshold && deviation.maxPositive < threshold2 &&
-           deviation.meanNegative < threshold && deviation.maxNegative < threshold2;
 }
 
 }  // namespace orvane::lvx

@@ -13,8 +13,6 @@
 
 namespace orvane::lvx {
 
-class LVXBarcodeZoneLocatorBase;
-
 // Boxes that hold the given pixels: max - min + 1 wide.
 void RectFromCorners(OVRect_<int>& out, const OVPoint_<int>& a, const OVPoint_<int>& b);
 void GetBoundingRectOfPoints(OVRect_<int>& out, const OVPoint_<int>* points, int count);
@@ -47,8 +45,5 @@ void ResultPointsToQuad(const OVRef<matrixcore::Result>& result, OVPoint_<int> o
 
 // Appends the positions of peaks and valleys of a grey profile (0..255). Both lists may be the same one.
 void FindProfileExtremes(const double* profile, int count, std::vector<int>& peaks, std::vector<int>& valleys);
-
-// Whether a line of the locator's line set follows its contour closely; -1 derives the limits from its length.
-bool LineCountsBelowThresholds(const LVXBarcodeZoneLocatorBase& locator, int line, int threshold, int threshold2);
 
 }  // namespace orvane::lvx

@@ -3,6 +3,7 @@
 #include "main/lvx_main/entry/public/barcode_elements.h"
 #include "pipeline/code_area_transform.h"
 #include "pipeline/region_comparison.h"
+#include "platform/base/barcode_format_names.h"
 #include "platform/base/hash.h"
 #include "platform/base/mathutils.h"
 #include "settings/barcode_format.h"
@@ -11,65 +12,6 @@ namespace orvane::lvx {
 namespace {
 
 constexpr int kLocalizedBarcodeRegion = 1;
-
-struct FormatsName {
-    uint64_t formats;
-    const char* name;
-};
-// Names for people; those of the settings are in settings/barcode_format.cpp.
-constexpr FormatsName kFormatsNames[] = {
-    {BF_NONE, "No Barcode Format"},
-    {BF_CODE_39, "CODE_39"},
-    {BF_CODE_128, "CODE_128"},
-    {BF_CODE_93, "CODE_93"},
-    {BF_CODABAR, "CODABAR"},
-    {BF_ITF, "ITF"},
-    {BF_EAN_13, "EAN_13"},
-    {BF_EAN_8, "EAN_8"},
-    {BF_UPC_A, "UPC_A"},
-    {BF_UPC_E, "UPC_E"},
-    {BF_INDUSTRIAL_25, "INDUSTRIAL_25"},
-    {BF_CODE_39_EXTENDED, "CODE_39_EXTENDED"},
-    {BF_GS1_DATABAR_OMNIDIRECTIONAL, "GS1 Databar Omnidirectional"},
-    {BF_GS1_DATABAR_TRUNCATED, "GS1 Databar Truncated"},
-    {BF_GS1_DATABAR_STACKED, "GS1 Databar Stacked"},
-    {BF_GS1_DATABAR_STACKED_OMNIDIRECTIONAL, "GS1 Databar Stacked Omnidirectional"},
-    {BF_GS1_DATABAR_EXPANDED, "GS1 Databar Expanded"},
-    {BF_GS1_DATABAR_EXPANDED_STACKED, "GS1 Databar ExpandedStacked"},
-    {BF_GS1_DATABAR_LIMITED, "GS1 Databar Limited"},
-    {BF_GS1_DATABAR, "GS1 Databar"},
-    {BF_PATCHCODE, "PatchCode"},
-    {BF_MICRO_PDF417, "Micro PDF417"},
-    {BF_MSI_CODE, "MSICode"},
-    {BF_CODE_11, "CODE_11"},
-    {BF_ONED, "OneD"},
-    {BF_ONED | BF_GS1_DATABAR, "OneD,GS1 Databar"},
-    {BF_TWO_DIGIT_ADD_ON, "TWO_DIGIT_ADD_ON"},
-    {BF_FIVE_DIGIT_ADD_ON, "FIVE_DIGIT_ADD_ON"},
-    {BF_CODE_32, "CODE_32"},
-    {BF_PDF417, "PDF417"},
-    {BF_QR_CODE, "QR_CODE"},
-    {BF_DATAMATRIX, "DATAMATRIX"},
-    {BF_AZTEC, "AZTEC"},
-    {BF_MAXICODE, "Maxicode"},
-    {BF_MICRO_QR, "Micro QR"},
-    {BF_GS1_COMPOSITE, "GS1 Composite Code"},
-    {BF_DEFAULT, "Default Barcode Format"},
-    {BF_NONSTANDARD_BARCODE, "Nonstandard barcode"},
-    {BF_DOTCODE, "DotCode"},
-    {BF_PHARMACODE_ONE_TRACK, "PHARMACODE_ONE_TRACK"},
-    {BF_PHARMACODE_TWO_TRACK, "PHARMACODE_TWO_TRACK"},
-    {BF_PHARMACODE, "PHARMACODE"},
-    {BF_MATRIX_25, "MATRIX_25"},
-    {BF_USPSINTELLIGENTMAIL, "USPS Intelligent Mail"},
-    {BF_POSTNET, "Postnet"},
-    {BF_PLANET, "Planet"},
-    {BF_AUSTRALIANPOST, "Australian Post"},
-    {BF_RM4SCC, "Royal Mail 4-State Customer Barcode"},
-    {BF_KIX, "KIX"},
-    {BF_POSTALCODE, "Postal Code"},
-    {BF_ALL, "All Supported Code"},
-};
 
 uint64_t PublicFormatsOf(const LVX_CodeArea& area) {
     uint64_t formats = 0;
@@ -163,8 +105,8 @@ const CImageData* LocalizedBarcodeObject::GetImageData() const {
 }
 
 const char* LocalizedBarcodeObject::GetPossibleFormatsString() const {
-    for (const FormatsName& entry : kFormatsNames) {
-        if (entry.formats == possibleFormats) return entry.name;
+    for (const BarcodeFormatNames& names : kBarcodeFormatNames) {
+        if (names.formats == possibleFormats && names.forPeople) return names.forPeople;
     }
     return "Unknown";
 }

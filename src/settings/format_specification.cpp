@@ -58,6 +58,15 @@ void LVX_BarcodeFormatSpecification::BindSetter() {
     BindObjects();
 }
 
+// A pattern that can't be used lets every text pass.
+int LVX_BarcodeFormatSpecification::CheckMembers() {
+    std::string fault;
+    if (!barcodeTextRegExPattern.empty() && !TextPattern::Compile(barcodeTextRegExPattern, &fault)) {
+        HandleError(kBarcodeTextRegExPatternKey, EC_WARNING, fault);
+    }
+    return OV_ParaWithBaseName::CheckMembers();
+}
+
 void LVX_BarcodeFormatSpecification::BindNumbers() {
     for (const SpecificationNumber& number : kSpecificationNumbers) {
         BindIntSetter({{number.key, [this, &number](int value) {

@@ -170,6 +170,12 @@ const char* ModeValueToName(int value, std::span<const NamedValue> names) {
     return *name ? name : names.front().name;
 }
 
+const char* GetLocalizationModeShortName(int mode) {
+    constexpr int kLogged = LM_CONNECTED_BLOCKS | LM_STATISTICS | LM_LINES | LM_SCAN_DIRECTLY;
+    const char* name = (mode & ~kLogged) == 0 ? FindNameOfValue(kLocalizationModes, mode) : "";
+    return *name ? name : "unkown";
+}
+
 int ReadNamedValues(OV_ParameterFieldBase& field, const std::string& key, std::span<const NamedValue> names,
                     const std::vector<std::string>& texts, std::vector<int>& values) {
     std::vector<int> found;

@@ -10,12 +10,13 @@ namespace orvane {
 // A compiled text pattern (ECMAScript, case-sensitive).
 class TextPattern {
 public:
-    static std::shared_ptr<const TextPattern> Compile(const std::string& pattern);  // null when it is invalid
-    bool Matches(const std::string& text) const;                                    // the whole text
+    // Null when it is invalid or would take too long; `fault` tells why.
+    static std::shared_ptr<const TextPattern> Compile(const std::string& pattern, std::string* fault = nullptr);
+    bool Matches(const std::string& text) const;  // the whole text
 
 private:
     std::regex mRegex;
-    bool mHasBackReferences = false;
+    size_t mLongestText = 0;  // of a pattern with back-references
 };
 
 // Compiles its pattern when a result is first tested; copies share the compiled one. Safe to ask from many threads.

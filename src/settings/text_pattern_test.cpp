@@ -8,6 +8,12 @@
 namespace orvane {
 namespace {
 
+std::string Repeat(const std::string& part, int times) {
+    std::string whole;
+    for (int i = 0; i < times; ++i) whole += part;
+    return whole;
+}
+
 TEST(TextPattern, MatchesTheWholeText) {
     const std::string longText(7089, '1');  // the longest QR code
     struct Case {
@@ -22,6 +28,8 @@ TEST(TextPattern, MatchesTheWholeText) {
              {"nested groups on a long text", "(((1)|(2))?)*", longText, true},
              {"back-reference", "(..)-\\1", "ab-ab", true},
              {"back-reference on a long text", "(1)\\1*", longText, false},
+             {"five ways before a back-reference", "(AB|CD|EF|GH|IJ)-\\1", "IJ-IJ", true},
+             {"more ways than can be tried", Repeat("(?:AA?|A)", 20) + "(B?)\\1x", std::string(50, 'A'), false},
          }) {
         const auto pattern = TextPattern::Compile(c.pattern);
         ASSERT_TRUE(pattern) << c.name;
@@ -32,7 +40,8 @@ TEST(TextPattern, MatchesTheWholeText) {
 TEST(TextPattern, RefusesWhatWouldNeverEnd) {
     for (const std::string& pattern :
          {std::string(5000, '(') + "A" + std::string(5000, ')'), std::string(20000, 'A'), std::string("((A+)+)\\1?B"),
-          std::string("(A|A)*\\1B"), std::string("(A*)(A*)(A*)(A*)\\1B")}) {
+          std::string("(A|A)*\\1B"), std::string("(A*)(A*)(A*)(A*)\\1B"), std::string("(){33000}"),
+          std::string("(){33000}\\1"), std::string("((A{20}){20}){20}")}) {
         EXPECT_FALSE(TextPattern::Compile(pattern)) << pattern.substr(0, 20);
     }
     EXPECT_TRUE(TextPattern::Compile("[(+]*([A-Z]{2})(0|1)-\\1\\2"));

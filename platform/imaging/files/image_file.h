@@ -15,10 +15,12 @@ using FileHandle = std::unique_ptr<std::FILE, CloseFile>;
 // An opened image file. Its kind is told by its first bytes, never by its name.
 class ImageFile {
 public:
-    static std::unique_ptr<ImageFile> Open(const char* path);  // null: can't be read, or is no image that we know
+    // Null with an error code when it can't be read, is no image that we know, or promises more than it can hold.
+    static std::unique_ptr<ImageFile> Open(const char* path, int& errorCode);
 
     virtual ~ImageFile() = default;
     virtual int GetPageCount() const { return 1; }
+    virtual int64_t CountPixels() { return 0; }  // of all pages, when there are several
     // Fills the page with the pixels as they are stored. Orientation: 1 to 8 as in EXIF.
     virtual bool DecodePage(int index, ImagePage& page, int& orientation) = 0;
 };

@@ -1,7 +1,7 @@
 #include <png.h>
 
+#include <algorithm>
 #include <csetjmp>
-#include <vector>
 
 #include "platform/imaging/files/image_file.h"
 #include "platform/imaging/image_limits.h"
@@ -11,6 +11,9 @@ namespace {
 
 // Deflate packs at most 1032 bytes into one: a larger picture can't be in the file.
 constexpr int64_t kMaxDeflateRatio = 1032;
+
+// Where a file ends too soon the last piece is lost, and in few bytes there may be many rows.
+constexpr size_t kBytesAtOnce = 128;
 
 [[noreturn]] void LeaveDecoder(png_structp png, png_const_charp) { png_longjmp(png, 1); }
 void IgnoreWarning(png_structp, png_const_charp) {}
@@ -36,6 +39,7 @@ private:
         if (setjmp(png_jmpbuf(mPng))) return false;
         png_set_user_limits(mPng, kMaxImageSide, kMaxImageSide);
         png_set_chunk_malloc_max(mPng, kMaxPngChunk);
+        png_set_compression_buffer_size(mPng, kBytesAtOnce);
         png_read_info(mPng, mInfo);
         const int64_t width = png_get_image_width(mPng, mInfo), height = png_get_image_height(mPng, mInfo);
         if (static_cast<int64_t>(png_get_rowbytes(mPng, mInfo)) * height > kMaxDeflateRatio * fileSize) return false;
@@ -43,7 +47,7 @@ private:
         const int colourType = png_get_color_type(mPng, mInfo);
         const bool hasColours = colourType & PNG_COLOR_MASK_COLOR, hasPalette = colourType & PNG_COLOR_MASK_PALETTE;
         SetTransforms(colourType);
-        png_set_interlace_handling(mPng);
+        mPasses = png_set_interlace_handling(mPng);
         png_read_update_info(mPng, mInfo);
         if (!page.Start(width, height, hasColours && !hasPalette ? 3 : 1)) return false;
         if (hasPalette) TakePalette(page.palette);
@@ -82,21 +86,27 @@ private:
         }
     }
 
+    // Keeps the rows that came when the file ends too soon; the others are paper.
     bool ReadPixels(ImagePage& page) {
-        mRows.resize(page.height());
-        for (int y = 0; y < page.height(); ++y) mRows[y] = page.Row(y);
-        return ReadRows();
+        const auto isDarker = [](const PaletteColour& a, const PaletteColour& b) { return a.green < b.green; };
+        const auto paper = std::max_element(page.palette.begin(), page.palette.end(), isDarker) - page.palette.begin();
+        const size_t rowBytes = png_get_rowbytes(mPng, mInfo);
+        for (int y = 0; y < page.height(); ++y) std::fill_n(page.Row(y), rowBytes, static_cast<uint8_t>(paper));
+        ReadRows(page);
+        return mRowsRead > 0;
     }
 
-    bool ReadRows() {
-        if (setjmp(png_jmpbuf(mPng))) return false;
-        png_read_image(mPng, mRows.data());
-        return true;
+    void ReadRows(ImagePage& page) {
+        if (setjmp(png_jmpbuf(mPng))) return;
+        for (int pass = 0; pass < mPasses; ++pass) {
+            for (int y = 0; y < page.height(); ++y, ++mRowsRead) png_read_row(mPng, page.Row(y), nullptr);
+        }
     }
 
     png_structp mPng = nullptr;
     png_infop mInfo = nullptr;
-    std::vector<png_bytep> mRows;
+    int mPasses = 1;
+    int64_t mRowsRead = 0;
 };
 
 class PngFile final : public ImageFile {

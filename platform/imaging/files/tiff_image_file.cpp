@@ -196,6 +196,18 @@ public:
 
     int GetPageCount() const override { return static_cast<int>(mDirectories.size()); }
 
+    int64_t CountPixels() override {
+        if (mDirectories.size() * kMaxImagePixels <= kMaxPixelsOfPages) return 0;
+        int64_t count = 0;
+        TiffLayout layout;
+        for (uint64_t directory : mDirectories) {
+            const bool isPage = TIFFSetSubDirectory(mTiff.get(), directory) && GetLayout(mTiff.get(), layout);
+            const int64_t pixels = isPage ? int64_t{layout.width} * layout.height : 0;
+            if (pixels <= kMaxImagePixels) count += pixels;  // a larger page isn't read
+        }
+        return count;
+    }
+
     bool DecodePage(int index, ImagePage& page, int& orientation) override {
         orientation = 1;
         TIFF* tiff = mTiff.get();

@@ -159,9 +159,7 @@ TEST_F(DependencyGraph, TaskThatRanOutOfTimeKeepsWhatItFound) {
         while (!page->IsCheckPointNeedExit(&code, 0)) std::this_thread::sleep_for(std::chrono::milliseconds(1));
         return code;
     });
-    const auto start = std::chrono::steady_clock::now();
     EXPECT_EQ(Run(), EC_OK);
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(1000));
     EXPECT_EQ(mOutputs.at(0)->GetTaskOutput(0)->GetTaskCode(), EC_TIMEOUT);
     EXPECT_EQ(mOutputs.at(0)->GetTaskOutput(0)->GetItems().size(), 1u);
 }

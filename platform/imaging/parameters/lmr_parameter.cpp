@@ -55,15 +55,19 @@ void AppendNew(std::vector<T>& list, const T& element) {
     if (std::find(list.begin(), list.end(), element) == list.end()) list.push_back(element);
 }
 
-// The last element of that name; null when there is none.
-const Json::Value* FindElement(const Json::Value& options, const std::string& name) {
-    const Json::Value* found = nullptr;
-    for (const Json::Value& element : options) {
-        if (!element.isObject()) continue;
-        const Json::Value& own = element[OV_ParameterFieldBase::NameKey];
-        if (own.isString() && own.asString() == name) found = &element;
+// The last element of that name; -1 when there is none.
+int FindIndex(const Json::Value& options, const std::string& name) {
+    for (int i = static_cast<int>(options.size()) - 1; i >= 0; --i) {
+        if (!options[i].isObject()) continue;
+        const Json::Value& own = options[i][OV_ParameterFieldBase::NameKey];
+        if (own.isString() && own.asString() == name) return i;
     }
-    return found;
+    return -1;
+}
+
+const Json::Value* FindElement(const Json::Value& options, const std::string& name) {
+    const int index = FindIndex(options, name);
+    return index < 0 ? nullptr : &options[index];
 }
 
 }  // namespace
@@ -278,6 +282,9 @@ int OV_LMRParameter::AddParameter(const OVRef<OV_ParameterFieldBase>& object, co
     return EC_OK;
 }
 
+// Settings that build on each other: each of them copies all that it builds on.
+constexpr size_t kMostBases = 32;
+
 // Adds to the element what it leaves to its base, and so on. `names` are those on the way, to see a circle.
 int OV_LMRParameter::MergeWithBase(const Json::Value& options, const std::string& baseNameKey,
                                    std::vector<std::string>& names, Json::Value& element) {
@@ -285,6 +292,7 @@ int OV_LMRParameter::MergeWithBase(const Json::Value& options, const std::string
     if (!baseName.isString() || baseName.asString().empty()) return EC_OK;
     const std::string name = baseName.asString();
     if (std::find(names.begin(), names.end(), name) != names.end()) return EC_VALUE_INVALID;
+    if (names.size() > kMostBases) return EC_VALUE_INVALID;
     names.push_back(name);
     const Json::Value* found = FindElement(options, name);
     if (!found) return EC_NAME_IN_ARRAY_INVALID;
@@ -305,14 +313,16 @@ int OV_LMRParameter::AddParameter(const ParameterFactoryBase* factory, const Jso
 
     std::vector<std::string> names{element[NameKey].isString() ? element[NameKey].asString() : ""};
     if (const int code = MergeWithBase(options, baseNameKey, names, element)) {
-        return HandleError(place + "." + baseNameKey, code, names.back() + " is an invalid name.");
+        const bool isTooLong = names.size() > kMostBases;
+        return HandleError(place + "." + baseNameKey, code,
+                           isTooLong ? "More than " + std::to_string(kMostBases) + " settings build on each other."
+                                     : names.back() + " is an invalid name.");
     }
     OVRef<OV_ParameterFieldBase> base;
     if (names.size() > 1) {
         base = GetParameter(optionsKey, names[1]);
-        for (int i = static_cast<int>(options.size()) - 1; !base && i >= 0; --i) {
-            if (&options[i] != FindElement(options, names[1])) continue;
-            const int code = AddParameter(factory, options, i, optionsKey, baseNameKey);
+        if (!base) {
+            const int code = AddParameter(factory, options, FindIndex(options, names[1]), optionsKey, baseNameKey);
             if (IsSettingFailure(code)) return code;
             base = GetParameter(optionsKey, names[1]);
         }

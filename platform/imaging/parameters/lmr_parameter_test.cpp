@@ -100,6 +100,23 @@ TEST(LMRParameter, TakesFromTheBaseWhatAnElementLeavesOut) {
     EXPECT_EQ(parameter.AddParameter(&factory, options, 4, "Numbers", "Base"), EC_NAME_IN_ARRAY_INVALID);
 }
 
+TEST(LMRParameter, RefusesALongChainOfBasesAtOnce) {
+    constexpr int kLongest = 32;
+    Json::Value options;
+    for (int i = 0; i < 4000; ++i) {
+        options[i]["Name"] = std::to_string(i);
+        if (i > 0) options[i]["Base"] = std::to_string(i - 1);
+    }
+    const ParameterFactory<NamedNumber> factory;
+    OV_LMRParameter parameter;
+    EXPECT_EQ(parameter.AddParameter(&factory, options, kLongest, "Numbers", "Base"), EC_OK);
+    for (int index : {kLongest + 1, 3999}) {
+        OV_LMRParameter other;
+        EXPECT_EQ(other.AddParameter(&factory, options, index, "Numbers", "Base"), EC_VALUE_INVALID);
+        EXPECT_NE(other.GetErrorString().find("build on each other"), std::string::npos) << other.GetErrorString();
+    }
+}
+
 TEST(BarcodeFormatSetting, NamesAndMasks) {
     OV_BarcodeFormatSetting formats(1);
     EXPECT_EQ(formats.SetBarcodeFormats(std::vector<std::string>{" bf_qr_code ", "BF_GS1_DATABAR"}), EC_OK);

@@ -18,6 +18,8 @@ int ReadModeList(OV_ParameterFieldBase& owner, const std::string& key, const Jso
     const Json::Value& list = object[key];
     if (list.isNull()) return EC_OK;
     if (!list.isArray()) return owner.HandleError(key, EC_JSON_KIND_INVALID, "A list of objects is expected.");
+    constexpr Json::ArrayIndex kMostModes = 1000;
+    if (list.size() > kMostModes) return owner.HandleError(key, EC_VALUE_INVALID, "The list is too long.");
     std::vector<Mode> modes;
     for (Json::ArrayIndex i = 0; i < list.size(); ++i) {
         Mode& mode = modes.emplace_back(prototype);

@@ -33,7 +33,11 @@ OVQuadPoints WidenToFullRange(const OVQuadPoints& corners) {
 
 void RunDeblurQRCode(OVRef<matrixcore::Result>& out, const OVMatrix* greyImage, const PixelRect& rect, float moduleSize,
                      bool model1, DecodeHints* hints, OVContourImg* contourImage, bool gridOption) {
-    RunSampler(out, DeblurQRCode({greyImage, rect, moduleSize, hints, contourImage}, model1, gridOption));
+    const DeblurRequest request = {greyImage, rect, moduleSize, hints, contourImage};
+    for (const auto sides : {Deblur2DBase::Sides::kRefined, Deblur2DBase::Sides::kAsLocated}) {
+        RunSampler(out, DeblurQRCode(request, model1, gridOption, sides));
+        if (out || IsTimeUp(contourImage)) return;
+    }
 }
 
 void RunDeblurMicroQRCode(OVRef<matrixcore::Result>& out, const OVMatrix* greyImage, const PixelRect& rect,

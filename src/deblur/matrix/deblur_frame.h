@@ -21,6 +21,8 @@ struct DeblurRequest {
 class Deblur2DBase {
 public:
     enum class Shape { kAny, kSquare };
+    // Where the last modules of a side are light, a tilted line shows more of the border than the true side does.
+    enum class Sides { kRefined, kAsLocated };
     Deblur2DBase(const DeblurRequest& request, int rectificationPasses, Shape shape);
     virtual ~Deblur2DBase() = default;
     Deblur2DBase(const Deblur2DBase&) = delete;

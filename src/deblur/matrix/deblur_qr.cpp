@@ -14,8 +14,8 @@
 
 namespace orvane::lvx {
 
-DeblurQRCode::DeblurQRCode(const DeblurRequest& request, bool model1, bool keepsOuterLines)
-    : DeblurQRBase(request), mIsModel1(model1), mKeepsOuterLines(keepsOuterLines) {}
+DeblurQRCode::DeblurQRCode(const DeblurRequest& request, bool model1, bool keepsOuterLines, Sides sides)
+    : DeblurQRBase(request, sides), mIsModel1(model1), mKeepsOuterLines(keepsOuterLines), mSides(sides) {}
 
 bool DeblurQRCode::Run() {
     constexpr int kMostModulesOfImage = 300, kLeastModules = 16;
@@ -24,6 +24,10 @@ bool DeblurQRCode::Run() {
     mModuleInfo.emplace(*mWorkImage, mLines, false);
     if (IsTimeUp()) return false;
     if ((mPartitionModes & PM_WHOLE_BARCODE) && !ReadModuleInfo()) return false;
+    if (mSides == Sides::kAsLocated) {
+        if (!mResult) ReadByEvenLines();
+        return true;
+    }
     if ((mPartitionModes & PM_ALIGNMENT_PARTITION) && !mResult && !mIsModel1) {
         ReadVersionInformation();
         DecodeByAlignmentPartition();
@@ -66,6 +70,14 @@ bool DeblurQRCode::CompleteSquareGrid() {
     const int side = std::max(modules, kLeastModules);
     CompleteGridLines(mCodeRect, {side, side}, mLines, mKeepsOuterLines ? kFinderLines : 0);
     return true;
+}
+
+void DeblurQRCode::ReadByEvenLines() {
+    const ModuleCounts counts = {int(mLines[0].size()) - 1, int(mLines[1].size()) - 1};
+    mLines = {};
+    if (!BuildUniformGridLines(mCodeRect, counts, mLines)) return;
+    mModuleInfo.emplace(*mWorkImage, mLines, false);
+    ReadModuleInfo();
 }
 
 ModuleGreyLevels DeblurQRCode::MarkAndMeasure(ImageModuleInfo& info) const {

@@ -11,12 +11,13 @@ namespace orvane::lvx {
 class DeblurQRCode : public DeblurQRBase {
 public:
     // With `keepsOuterLines` the lines of the finder patterns stay when the grid is completed.
-    DeblurQRCode(const DeblurRequest& request, bool model1, bool keepsOuterLines);
+    DeblurQRCode(const DeblurRequest& request, bool model1, bool keepsOuterLines, Sides sides);
     bool Run() override;
 
 private:
     bool FindFinderPatterns();
     bool CompleteSquareGrid();
+    void ReadByEvenLines();
     ModuleGreyLevels MarkAndMeasure(ImageModuleInfo& info) const override;
     void DecodeSampledMatrix() override;
 
@@ -28,6 +29,7 @@ private:
 
     bool mIsModel1;
     bool mKeepsOuterLines;
+    Sides mSides;
     int mVersionIndex = -1;                 // version - 2
     std::array<FinderPattern, 3> mFinders;  // top left, top right, bottom left
 };

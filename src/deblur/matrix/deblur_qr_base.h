@@ -13,7 +13,7 @@ namespace orvane::lvx {
 // between them the grid lines, and their grey levels tell dark modules from light ones.
 class DeblurQRBase : public Deblur2DBase {
 public:
-    explicit DeblurQRBase(const DeblurRequest& request);
+    explicit DeblurQRBase(const DeblurRequest& request, Sides sides = Sides::kRefined);
 
 protected:
     struct FinderPattern {

@@ -288,22 +288,22 @@ void LinearDeblurring::KeepVerdict() {
     }
 }
 
-// A zone that may hold either kind is read as a plain linear code first.
+// A zone that may hold either kind is read as a plain linear code first. DataBar alone is known by the number of its
+// elements, which tells the module width however blurred they are.
 void LinearDeblurring::ReadBands() {
     const uint32_t groups = area.formats.groups;
+    const uint64_t formats = unit.hints.formats;
     if ((groups & BFG_LINEAR) && !area.dataBar.confirmed) {
         if (groups & BFG_DATABAR) area.formats.groups = BFG_LINEAR;
         elementVerdict = -1;
         ReadVariants(false);
         if (isEanUpcOnly) KeepVerdict();
     }
-    const bool isReadInVain = isEanUpcOnly && area.formats.groups != groups;  // a second time would be the same
-    if ((groups & BFG_DATABAR) && !result && !unit.hints.skip && !isReadInVain) {
-        area.formats.groups = BFG_LINEAR | BFG_DATABAR;
-        elementVerdict = -1;
-        ReadVariants(true);
-        if (isEanUpcOnly) KeepVerdict();
-    }
+    if (!(groups & BFG_DATABAR) || !(formats & BF_GS1_DATABAR) || result || unit.hints.skip) return;
+    area.formats.groups = BFG_LINEAR | BFG_DATABAR;
+    unit.hints.formats &= BF_GS1_DATABAR;
+    ReadVariants(true);
+    unit.hints.formats = formats;
 }
 
 // Up and down the symbol reaches as far as its zone.

@@ -163,7 +163,10 @@ TEST(AztecReader, EndsOnAnyZone) {
 }
 
 // Photographs of codes whose place is known about as well as localization tells it.
-TEST(SlowAztecReader, PhotographedCodes) {
+class SlowAztecReader : public ::testing::TestWithParam<double> {};
+
+TEST_P(SlowAztecReader, PhotographedCodes) {
+    const double modulePixels = GetParam();
     struct Case {
         const char *symbology, *version;
         bool compact;
@@ -180,47 +183,48 @@ TEST(SlowAztecReader, PhotographedCodes) {
                                            {"92", "16", false, 200},
                                            {"92", "36", false, 1200}}) {
         const bool isRune = c.textLength == 0;
-        for (double modulePixels : {2.0, 3.0, 4.0, 12.0}) {
-            if (modulePixels > 4 && c.textLength > 60) continue;
-            for (Upright upright : {Upright::kAsItLies, Upright::kTurned, Upright::kRectified}) {
-                int first = 0, any = 0, wrong = 0;
-                double milliseconds = 0;  // of the first attempts
-                for (int i = 0; i < kPictures; ++i) {
-                    const std::string text = isRune ? std::to_string(random() % 256) : RandomText(c.textLength, random);
-                    std::vector<std::string> options;
-                    if (!isRune) options = {std::string("--vers=") + c.version, "--binary"};
-                    const DrawnSymbol symbol = DrawSymbol({c.symbology, text, options});
-                    ASSERT_EQ(symbol.error, "") << c.version;
-                    const QRZone zone = CutAztecZone(MakePicture(symbol, RandomLook(modulePixels, random), random),
-                                                     symbol.modules.cols, c.compact, upright, kModulesOff, random);
-                    for (int attempt = 0; attempt < kAttempts; ++attempt) {
-                        const OVRef<OVMatrix> binary = BinaryImage(zone, attempt);
-                        const auto start = std::chrono::steady_clock::now();
-                        const OVRef<matrixcore::Result> result = Read(zone, binary);
-                        const std::chrono::duration<double, std::milli> spent =
-                            std::chrono::steady_clock::now() - start;
-                        if (attempt == 0) milliseconds += spent.count();
-                        if (!result) continue;
-                        wrong += result->text != text;
-                        first += attempt == 0;
-                        any++;
-                        break;
-                    }
+        if (modulePixels > 4 && c.textLength > 60) continue;
+        for (Upright upright : {Upright::kAsItLies, Upright::kTurned, Upright::kRectified}) {
+            int first = 0, any = 0, wrong = 0;
+            double milliseconds = 0;  // of the first attempts
+            for (int i = 0; i < kPictures; ++i) {
+                const std::string text = isRune ? std::to_string(random() % 256) : RandomText(c.textLength, random);
+                std::vector<std::string> options;
+                if (!isRune) options = {std::string("--vers=") + c.version, "--binary"};
+                const DrawnSymbol symbol = DrawSymbol({c.symbology, text, options});
+                ASSERT_EQ(symbol.error, "") << c.version;
+                const QRZone zone = CutAztecZone(MakePicture(symbol, RandomLook(modulePixels, random), random),
+                                                 symbol.modules.cols, c.compact, upright, kModulesOff, random);
+                for (int attempt = 0; attempt < kAttempts; ++attempt) {
+                    const OVRef<OVMatrix> binary = BinaryImage(zone, attempt);
+                    const auto start = std::chrono::steady_clock::now();
+                    const OVRef<matrixcore::Result> result = Read(zone, binary);
+                    const std::chrono::duration<double, std::milli> spent = std::chrono::steady_clock::now() - start;
+                    if (attempt == 0) milliseconds += spent.count();
+                    if (!result) continue;
+                    wrong += result->text != text;
+                    first += attempt == 0;
+                    any++;
+                    break;
                 }
-                char name[80];
-                std::snprintf(name, sizeof name, "%s, %g pixels a module, %s",
-                              isRune ? "rune" : ("version " + std::string(c.version)).c_str(), modulePixels,
-                              upright == Upright::kAsItLies ? "as it lies"
-                              : upright == Upright::kTurned ? "turned"
-                                                            : "rectified");
-                std::printf("%-44s first %3d, any %3d, wrong %d of %d, %.2f ms\n", name, first, any, wrong, kPictures,
-                            milliseconds / kPictures);
-                EXPECT_EQ(wrong, 0) << name;
-                EXPECT_GE(any, modulePixels < 3 ? 0 : 98) << name;
             }
+            char name[80];
+            std::snprintf(name, sizeof name, "%s, %g pixels a module, %s",
+                          isRune ? "rune" : ("version " + std::string(c.version)).c_str(), modulePixels,
+                          upright == Upright::kAsItLies ? "as it lies"
+                          : upright == Upright::kTurned ? "turned"
+                                                        : "rectified");
+            std::printf("%-44s first %3d, any %3d, wrong %d of %d, %.2f ms\n", name, first, any, wrong, kPictures,
+                        milliseconds / kPictures);
+            EXPECT_EQ(wrong, 0) << name;
+            EXPECT_GE(any, modulePixels < 3 ? 0 : 98) << name;
         }
     }
 }
+
+// One test a size, so that all cores help.
+INSTANTIATE_TEST_SUITE_P(ModulePixels, SlowAztecReader, ::testing::Values(2.0, 3.0, 4.0, 12.0),
+                         [](const auto& info) { return std::to_string(static_cast<int>(10 * info.param)) + "Tenths"; });
 
 }  // namespace
 }  // namespace orvane::lvx

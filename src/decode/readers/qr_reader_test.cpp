@@ -176,7 +176,10 @@ Look RandomLook(double modulePixels, double perspective, std::mt19937& random) {
 }
 
 // Photographs of codes whose place is known about as well as localization tells it.
-TEST(SlowQRReader, PhotographedCodes) {
+class SlowQRReader : public ::testing::TestWithParam<double> {};
+
+TEST_P(SlowQRReader, PhotographedCodes) {
+    const double modulePixels = GetParam();
     struct Case {
         const char *symbology, *version;
         double leastShare;  // to be read from 3 pixels a module on
@@ -197,27 +200,29 @@ TEST(SlowQRReader, PhotographedCodes) {
         const bool isMicro = std::string("97") == c.symbology;
         const std::string text = isMicro ? "12345" : "SWEEP 1";
         const DrawnSymbol symbol = DrawSymbol({c.symbology, text, {std::string("--vers=") + c.version}});
-        for (double modulePixels : {2.0, 3.0, 4.0, 12.0}) {
-            for (Upright upright : {Upright::kTurned, Upright::kRectified}) {
-                const bool rectified = upright == Upright::kRectified;
-                Tally tally;
-                while (tally.symbols < kPictures) {
-                    const Look look = RandomLook(modulePixels, rectified ? 0.06 : 0.02, random);
-                    const QRZone zone =
-                        CutZone(MakePicture(symbol, look, random), symbol.modules.cols, upright, kErrors, random);
-                    ReadZone(zone, text, isMicro ? BF_MICRO_QR : BF_QR_CODE, tally);
-                }
-                char name[80];
-                std::snprintf(name, sizeof name, "%s%s, %g pixels a module, %s", isMicro ? "M" : "version ", c.version,
-                              modulePixels, rectified ? "rectified" : "turned");
-                std::printf("%-44s first %3d, any %3d, wrong %d of %d, %.2f ms\n", name, tally.first, tally.any,
-                            tally.wrong, tally.symbols, tally.milliseconds / tally.symbols);
-                EXPECT_LE(tally.wrong, c.mostWrong) << name;
-                EXPECT_GE(tally.any, modulePixels < 3 ? 0 : c.leastShare * tally.symbols) << name;
+        for (Upright upright : {Upright::kTurned, Upright::kRectified}) {
+            const bool rectified = upright == Upright::kRectified;
+            Tally tally;
+            while (tally.symbols < kPictures) {
+                const Look look = RandomLook(modulePixels, rectified ? 0.06 : 0.02, random);
+                const QRZone zone =
+                    CutZone(MakePicture(symbol, look, random), symbol.modules.cols, upright, kErrors, random);
+                ReadZone(zone, text, isMicro ? BF_MICRO_QR : BF_QR_CODE, tally);
             }
+            char name[80];
+            std::snprintf(name, sizeof name, "%s%s, %g pixels a module, %s", isMicro ? "M" : "version ", c.version,
+                          modulePixels, rectified ? "rectified" : "turned");
+            std::printf("%-44s first %3d, any %3d, wrong %d of %d, %.2f ms\n", name, tally.first, tally.any,
+                        tally.wrong, tally.symbols, tally.milliseconds / tally.symbols);
+            EXPECT_LE(tally.wrong, c.mostWrong) << name;
+            EXPECT_GE(tally.any, modulePixels < 3 ? 0 : c.leastShare * tally.symbols) << name;
         }
     }
 }
+
+// One test a size, so that all cores help.
+INSTANTIATE_TEST_SUITE_P(ModulePixels, SlowQRReader, ::testing::Values(2.0, 3.0, 4.0, 12.0),
+                         [](const auto& info) { return std::to_string(static_cast<int>(10 * info.param)) + "Tenths"; });
 
 }  // namespace
 }  // namespace orvane::lvx

@@ -5,7 +5,6 @@
 #include <cstdlib>
 
 #include "localization/steps/image_sources.h"
-#include "main/lvx_main/entry/decode_section.h"
 #include "oned/codes/pharmacode_decoder.h"
 #include "pipeline/code_area_transform.h"
 #include "pipeline/geometry_helpers.h"
@@ -15,6 +14,7 @@
 #include "platform/imaging/ov_image_process.h"
 #include "platform/imaging/ov_transform.h"
 #include "platform/imaging/probe_line.h"
+#include "settings/task_setting.h"
 
 namespace orvane::lvx {
 namespace {
@@ -184,15 +184,12 @@ void HandOverLocatedArea(LVX_CodeAreaDecoder& decoder, const OVRef<LocalizedBarc
         return;
     }
 
-    OVSectionProcessorBase& next = *decoder.nextSectionProcessor;
+    ZoneReader& next = *decoder.nextSectionProcessor;
     decoder.sectionOutput->PushBackSectionResult(decoder.sectionType, object);
     if (phaseCache) next.AddPendingRegionToSection(phaseCache->GetSectionDependencyGraph(), object);
     next.ExecuteSection(object, *unit, decoder.sectionOutput, false);
     RegisterAreaImageSources(decoder, *object);
-    if (auto* decodeSection = dynamic_cast<BarcodeDecodeSectionProcesser*>(&next)) {
-        decodeSection->ClearDecodeSectionCache(
-            object, *unit ? (*unit)->GetElementsVec() : std::vector<OVRef<OVRegionObject>>());
-    }
+    next.ClearDecodeSectionCache(object, *unit ? (*unit)->GetElementsVec() : std::vector<OVRef<OVRegionObject>>());
 }
 
 }  // namespace orvane::lvx

@@ -7,11 +7,11 @@
 #include <utility>
 
 #include "localization/networks/localization_model.h"
-#include "localization/shapes/zone_locator_base.h"
 #include "localization/steps/mode_helpers.h"
 #include "main/lvx_barcodezoneformatdetection/classifiers/format_classifier.h"
 #include "oned/characters/element_pattern.h"
 #include "pipeline/geometry_helpers.h"
+#include "pipeline/line_evenness.h"
 #include "platform/base/mathutils.h"
 
 namespace orvane::lvx {
@@ -144,8 +144,7 @@ private:
         std::vector<ZoneRow> rows{ZoneRow(mImage, line)};
         int bars = 0, spaces = 0;
         float meanBar = 0, meanSpace = 0;
-        if (LVXBarcodeZoneLocatorBase::LocatorScoreLines(rows[0].runs, &bars, &spaces, &meanBar, &meanSpace, false,
-                                                         nullptr, 0)) {
+        if (LocatorScoreLines(rows[0].runs, &bars, &spaces, &meanBar, &meanSpace, false, nullptr, 0)) {
             return {};
         }
         const double mostRows = mHeight / mRowStep;

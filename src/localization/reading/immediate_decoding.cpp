@@ -11,7 +11,6 @@
 #include "localization/steps/image_sources.h"
 #include "localization/steps/mode_helpers.h"
 #include "main/lvx_barcodezoneformatdetection/edges/code_area_edge_set.h"
-#include "main/lvx_main/entry/decode_section.h"
 #include "pipeline/code_area_helpers.h"
 #include "pipeline/code_area_transform.h"
 #include "pipeline/decoded_barcode.h"
@@ -324,9 +323,9 @@ void DecodeLocatedBarcode(LVX_CodeAreaDecoder& decoder, OVRef<LocalizedBarcodeOb
 }
 
 bool IsOutsidePublishedBarcodes(const LVX_CodeAreaDecoder& decoder, const LVX_CodeArea& area) {
-    auto* decodeSection = dynamic_cast<BarcodeDecodeSectionProcesser*>(decoder.nextSectionProcessor);
-    const OVRef<SourceImagePhaseCache> cache = decodeSection ? GetPhaseCache(decoder) : nullptr;
-    return !cache || decodeSection->NeedDecodeZone(cache, area, GetRegionImage(decoder), decoder.sectionOutput);
+    ZoneReader* const reader = decoder.nextSectionProcessor;
+    const OVRef<SourceImagePhaseCache> cache = reader ? GetPhaseCache(decoder) : nullptr;
+    return !cache || reader->NeedDecodeZone(cache, area, GetRegionImage(decoder), decoder.sectionOutput);
 }
 
 }  // namespace orvane::lvx

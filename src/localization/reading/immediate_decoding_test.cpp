@@ -29,9 +29,14 @@ OVRef<DecodeBarcodeObject> Barcode(const OV_Quad& quad, BarcodeFormat format, in
 }
 
 // Reads the groups that it can, and notes what it was asked for.
-class DecodeSection : public OVSectionProcessorBase {
+class DecodeSection : public ZoneReader {
 public:
-    using OVSectionProcessorBase::OVSectionProcessorBase;
+    using ZoneReader::ZoneReader;
+    bool NeedDecodeZone(OVRef<SourceImagePhaseCache>, const LVX_CodeArea&, const OVRef<OVRegionImageInfo>&,
+                        SectionOutputStruct*) override {
+        return true;
+    }
+    void ClearDecodeSectionCache(const OVRef<OVRegionObject>&, const std::vector<OVRef<OVRegionObject>>&) override {}
     int ExecuteSection(OVRef<OVRegionObject> region, OVRef<SectionResultUnitBase>& unit, SectionOutputStruct* output,
                        bool) override {
         auto& zone = dynamic_cast<LocalizedBarcodeObject&>(*region);

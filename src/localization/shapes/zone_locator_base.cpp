@@ -184,34 +184,23 @@ void StoreStackedCodeMatch(LVX_CodeArea& area, const StackedCodePattern& pattern
         side.ModuleSize(startSide ? pattern.startModules : pattern.stopModules);
 }
 
-// Runs of one colour.
-struct RunClass {
-    std::vector<int> lengths;
-    float mean = 0;
-
-    void ComputeMean() {
-        double sum = 0;
-        for (int length : lengths) sum += length;
-        mean = lengths.empty() ? 0.0f : static_cast<float>(sum / lengths.size());
+// Symbols of small modules are enlarged, which has to be known before the kind is settled. Larger ones are measured
+// later, and better.
+void MeasureSmallModules(LVX_CodeArea& area, const StackedCodePattern& pattern, const PatternSide& start,
+                         const PatternSide& stop) {
+    constexpr float kLargestEnlarged = 2;
+    float sum = 0;
+    int sides = 0;
+    const auto add = [&](const PatternSide& side, int bars, float modules) {
+        if (side.count != bars || !side.IsMeasurable()) return;
+        sum += side.ModuleSize(modules);
+        ++sides;
+    };
+    add(start, pattern.startBars, pattern.startModules);
+    add(stop, pattern.stopBars, pattern.stopModules);
+    if (sides > 0 && sum < kLargestEnlarged * static_cast<float>(sides)) {
+        area.moduleSize = sum / static_cast<float>(sides);
     }
-    float Evenness() const {
-        double sum = 0;
-        for (int length : lengths) sum += std::min<float>(length, mean) / std::max<float>(length, mean);
-        return static_cast<float>(sum / lengths.size());
-    }
-};
-
-// Bars without specks of one pixel, unless these make up too much of the line to be specks.
-std::vector<int> CollectBars(const std::vector<SegmentInfo>& runs) {
-    std::vector<int> bars, barsWithoutSpecks;
-    for (const SegmentInfo& run : runs) {
-        if (run.colour == 0) continue;
-        bars.push_back(run.length);
-        if (run.length != 1) barsWithoutSpecks.push_back(run.length);
-    }
-    const size_t wide = barsWithoutSpecks.size(), specks = bars.size() - wide;
-    const bool specksAreBars = (wide < 3 && specks > 0.4 * runs.size()) || specks > 0.5 * wide;
-    return specksAreBars ? bars : barsWithoutSpecks;
 }
 
 }  // namespace
@@ -311,38 +300,18 @@ void LVXBarcodeZoneLocatorBase::LocatorLineDistances(const CodeConnBlock* startB
     } else {
         area->formats.AddFormats(BFG_PDF417 | BFG_MICRO_PDF417);
         area->formats.SetConfidence(BFG_MICRO_PDF417, 65);
+        MeasureSmallModules(*area, kMicroPDF417Pattern, start, stop);
     }
 }
 
-bool LVXBarcodeZoneLocatorBase::LocatorScoreLines(const std::vector<SegmentInfo>& runs, int* barCount, int* spaceCount,
-                                                  float* meanBar, float* meanSpace, bool force, float* score,
-                                                  int mode) {
-    enum { kScoreBoth = 0, kIgnoreUnevenSpaces = 2 };
-    if (score) *score = 0;
-    RunClass bars{CollectBars(runs)}, spaces;
-    for (const SegmentInfo& run : runs) {
-        if (run.colour == 0) spaces.lengths.push_back(run.length);
-    }
-    bars.ComputeMean();
-    spaces.ComputeMean();
-    *barCount = static_cast<int>(bars.lengths.size());
-    *spaceCount = static_cast<int>(spaces.lengths.size());
-    *meanBar = bars.mean;
-    *meanSpace = spaces.mean;
-
-    if (!force && *barCount < 3) return false;
-    if (bars.lengths.empty() || spaces.lengths.empty()) return false;
-    if (bars.mean < 1.1f && spaces.mean > 3.0f * bars.mean) return false;
-    const auto [narrowest, widest] = std::minmax_element(spaces.lengths.begin(), spaces.lengths.end());
-    if ((*widest > 30 * *narrowest || *widest > 30.0f * bars.mean) && *barCount < 7) return false;
-
-    // Narrow runs are uneven by their rounding to whole pixels alone.
-    const float spaceEvenness = spaces.Evenness();
-    if (mode != kIgnoreUnevenSpaces && spaceEvenness < 0.9f - 0.32f / spaces.mean) return false;
-    const float barEvenness = bars.Evenness();
-    if (barEvenness < 0.85f - 0.32f / bars.mean) return false;
-    if (score) *score = mode == kScoreBoth ? (spaceEvenness + barEvenness) * 0.5f : barEvenness;
-    return true;
+bool LineCountsBelowThresholds(const LVXBarcodeZoneLocatorBase& locator, int line, int threshold, int threshold2) {
+    if (!locator.lines || line < 0 || static_cast<size_t>(line) >= locator.lines->size()) return false;
+    const OV_ContourLine& contourLine = (*locator.lines)[line];
+    if (threshold == -1) threshold = std::max(1, contourLine.GetPixelLength() / 64);
+    if (threshold2 == -1) threshold2 = threshold + 1;
+    const auto& deviation = contourLine.deviation;
+    return deviation.meanPositive < threshold && deviation.maxPositive < threshold2 &&
+           deviation.meanNegative < threshold && deviation.maxNegative < threshold2;
 }
 
 }  // namespace orvane::lvx

@@ -48,15 +48,13 @@ public:
                                      const OV_LineSegmentEnhanced* stopLine, int startCount, int stopCount,
                                      int microStartCount, int microStopCount);
 
-    // Whether the runs along a line are even enough for a linear code. Mode 2 lets uneven spaces pass. The score (may
-    // be null) is that of bars and spaces in mode 0, else of the bars alone.
-    static bool LocatorScoreLines(const std::vector<SegmentInfo>& runs, int* barCount, int* spaceCount, float* meanBar,
-                                  float* meanSpace, bool force, float* score, int mode);
-
     OVContourImg* contourImage;  // borrowed, may be null
     OVImgLineSet* lineSet;       // borrowed, may be null
     const std::vector<OV_ContourLine>* lines;
     const std::vector<ContourChain>* lineLinks;
 };
+
+// Whether a line of the locator's line set follows its contour closely; -1 derives the limits from its length.
+bool LineCountsBelowThresholds(const LVXBarcodeZoneLocatorBase& locator, int line, int threshold, int threshold2);
 
 }  // namespace orvane::lvx

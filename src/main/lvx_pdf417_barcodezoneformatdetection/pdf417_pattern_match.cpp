@@ -28,6 +28,11 @@ constexpr PatternShape kStart = {kStartModules, 8, 17, 1.1, 4, 40, 90};
 constexpr PatternShape kStartWithoutFirstBar = {kStartModules + 1, 7, 9, 1.1, 3, 30, 70};
 constexpr PatternShape kStop = {kStopModules, 9, 18, 1.15, 4, 40, 100};
 
+// Blur closes or wipes out one of the start pattern's narrow elements, which leaves three modules of one colour there.
+constexpr int kMeltedElements = 6;
+constexpr int kMeltedStarts[][kMeltedElements] = {
+    {8, 3, 1, 1, 1, 3}, {8, 1, 3, 1, 1, 3}, {8, 1, 1, 3, 1, 3}, {8, 1, 1, 1, 3, 3}};
+
 int ToleranceOf(float moduleSize) { return std::max(2, MathUtils::round(0.4f * moduleSize)); }
 
 float MeasureModule(const SegmentInfo* runs, const PatternShape& shape) {
@@ -147,6 +152,24 @@ void MatchSplitStart(const Runs& runs, int lastSpace, std::vector<PDF417PatternC
     }
 }
 
+// Blur shifts edges by a part of a module, whatever its size; a tolerance of whole pixels would let other codes pass.
+void MatchMeltedStart(const Runs& runs, int bar, std::vector<PDF417PatternCandidate>& candidates) {
+    constexpr float kMostModulesOff = 0.75f;
+    const SegmentInfo* pattern = &runs[bar];
+    int length = 0;
+    for (int i = 0; i < kMeltedElements; ++i) length += pattern[i].length;
+    const float moduleSize = static_cast<float>(length) / kStart.moduleCount;
+    const auto fits = [&](const int* modules) {
+        for (int i = 0; i < kMeltedElements; ++i) {
+            const float off = static_cast<float>(pattern[i].length) / moduleSize - static_cast<float>(modules[i]);
+            if (std::abs(off) > kMostModulesOff) return false;
+        }
+        return true;
+    };
+    if (!std::any_of(std::begin(kMeltedStarts), std::end(kMeltedStarts), fits)) return;
+    candidates.push_back(Describe(PPK_START, pattern[0], pattern[kMeltedElements - 1], pattern[0], moduleSize));
+}
+
 void MatchStop(const Runs& runs, int bar, std::vector<PDF417PatternCandidate>& candidates) {
     constexpr double kLeastModulesOfWideSpace = 1.8;
     const SegmentInfo* pattern = &runs[bar - kStop.elements + 1];
@@ -178,6 +201,10 @@ void MatchStartPattern(const OV_BinaryImageProbeLine& line, int lineIndex, bool 
         MatchWholeStart(runs, bar, alternative ? &alternative->GetSegmentInfoVector() : nullptr, found);
     }
     for (int space : FindRunsOfColour(runs, 0, runsBehindBar, count)) MatchSplitStart(runs, space, found);
+    if (found.empty()) {
+        const int end = count - kMeltedElements + 1;
+        for (int bar : FindRunsOfColour(runs, kBarColour, 0, end)) MatchMeltedStart(runs, bar, found);
+    }
     AddCandidates(std::move(found), line, lineIndex, outerLine, candidates);
 }
 

@@ -25,6 +25,7 @@ void LVXQRContourLocator::GetAssembledQRCodeArea(std::vector<OVRef<LVX_CodeArea>
     std::vector<QRPatternInfo> patterns;
     patterns.reserve(contourImage->qrBlocks.size());
     for (const CodeConnBlock& block : contourImage->qrBlocks) {
+        if (contourImage->IsNeedExiting()) return;
         QRPatternInfo& pattern = patterns.emplace_back(PatternFromBlock(block));
         AnalyzeQRPatternSides(pattern);
         if (pattern.kind == QRPatternKind::kMicroQr) continue;

@@ -115,6 +115,18 @@ TEST(QrContourLocator, InfersTheCornerOfAMissingFinder) {
     }
 }
 
+TEST(QrContourLocator, APageOfOrnamentsMakesNoZoneOfEachSquare) {
+    constexpr int kSquares = 60, kPitch = 10, kMostZones = 2000;
+    const cv::Mat finder = DrawQr(1).modules({0, 0, 7, 7});
+    DrawnSymbol page{cv::Mat(kSquares * kPitch, kSquares * kPitch, CV_8U, cv::Scalar(255)), ""};
+    for (int i = 0; i < kSquares * kSquares; ++i) {
+        finder.copyTo(page.modules({i / kSquares * kPitch, i % kSquares * kPitch, 7, 7}));
+    }
+    const Zones zones = LocateQr(testing::DrawExactly(page, 2, 24), BF_QR_CODE);
+    EXPECT_GT(zones.size(), 0u);
+    EXPECT_LE(zones.size(), kMostZones);
+}
+
 // The fourth corner follows from the finders alone: under perspective the search for borders moves it on.
 bool IsNear(double modules, const DrawnSymbol& symbol) {
     constexpr double kModules = 1, kShareOfSide = 0.1;

@@ -1,7 +1,7 @@
 #include "localization/locators/patterns/postal_verification.h"
 
-#include "localization/shapes/zone_locator_base.h"
 #include "pipeline/geometry_helpers.h"
+#include "pipeline/line_evenness.h"
 #include "platform/base/mathutils.h"
 #include "settings/barcode_format.h"
 
@@ -35,11 +35,10 @@ ScanLine ScanAcross(const OVMatrix& image, const LVX_CodeArea& area, double heig
     scan.runCount = line.GetSegmentInfoVector().size();
     int spaceCount = 0;
     float meanSpace = 0;
-    scan.isEven =
-        LVXBarcodeZoneLocatorBase::LocatorScoreLines(line.GetSegmentInfoVector(), &scan.barCount, &spaceCount,
-                                                     &scan.meanBar, &meanSpace, allowFewBars, &scan.score, 2) &&
-        static_cast<float>(static_cast<int>(line.GetRealLength())) <=
-            kLeastCover * static_cast<float>(scan.barCount) * scan.meanBar;
+    scan.isEven = LocatorScoreLines(line.GetSegmentInfoVector(), &scan.barCount, &spaceCount, &scan.meanBar, &meanSpace,
+                                    allowFewBars, &scan.score, 2) &&
+                  static_cast<float>(static_cast<int>(line.GetRealLength())) <=
+                      kLeastCover * static_cast<float>(scan.barCount) * scan.meanBar;
     return scan;
 }
 

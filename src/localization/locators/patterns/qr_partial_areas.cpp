@@ -218,10 +218,12 @@ bool LVXQRLocatorBase::AddWholeMicroQr(const QRPatternInfo& pattern, std::vector
 int LVXQRLocatorBase::SupplementPatternForType3(std::vector<QRPatternInfo>& patterns,
                                                 std::vector<OVRef<LVX_CodeArea>>& areas) const {
     constexpr int kOnePatternFound = 70;
+    constexpr int kMostMade = 2000;  // what has more holds dots or ornaments, no codes
     const FunctionLog log(5, "SupplementPatternForType3");
     int made = 0;
     for (QRPatternInfo& pattern : patterns) {
         if (pattern.used) continue;
+        if (made == kMostMade || contourImage->IsNeedExiting()) break;
         pattern.used = true;
         ++made;
         const bool seesTimingPattern = pattern.timingProbes[0].count >= 1 || pattern.timingProbes[1].count >= 1;

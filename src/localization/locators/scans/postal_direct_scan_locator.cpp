@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "localization/locators/patterns/postal_verification.h"
-#include "localization/shapes/zone_locator_base.h"
+#include "pipeline/line_evenness.h"
 #include "platform/base/mathutils.h"
 #include "settings/mode_values.h"
 
@@ -55,9 +55,8 @@ LVXPostCodeDirectScanLocator::BarTrain LVXPostCodeDirectScanLocator::Judge(const
     OV_BinaryImageProbeLine::SegmentVec runs = line.GetSegmentInfoVector();
     // The paper behind the last bar is no space between bars.
     if (!runs.empty() && runs.back().colour != kInk) runs.pop_back();
-    train.isEven = !runs.empty() && LVXBarcodeZoneLocatorBase::LocatorScoreLines(
-                                        runs, &train.barCount, &train.spaceCount, &train.meanBar, &train.meanSpace,
-                                        allowFewBars, &train.score, 0);
+    train.isEven = !runs.empty() && LocatorScoreLines(runs, &train.barCount, &train.spaceCount, &train.meanBar,
+                                                      &train.meanSpace, allowFewBars, &train.score, 0);
     if (train.isEven) train.extent.SetVertices(StartOf(runs.front()), EndOf(runs.back()));
     return train;
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <numeric>
 
 #include "platform/base/mathutils.h"
@@ -240,9 +241,9 @@ bool DataMatrixClassifier::Decide() {
         mCodeArea->edgeStates[i].moduleSize = mEdges[i].probe.finding.moduleSize;
     }
     if (!timing.empty()) {
-        const auto moduleSizeOf = [&](int edge) { return mEdges[edge].probe.finding.moduleSize; };
-        mCodeArea->moduleSize = moduleSizeOf(*std::min_element(
-            timing.begin(), timing.end(), [&](int a, int b) { return moduleSizeOf(a) < moduleSizeOf(b); }));
+        float moduleSize = std::numeric_limits<float>::max();
+        for (int edge : timing) moduleSize = std::min(moduleSize, CalcTrueModuleSize(edge));
+        mCodeArea->moduleSize = moduleSize;
     }
     if (mReadsEcc000) mCodeArea->ecc000Enabled = true;
     const bool isOddSquare = mReadsEcc000 && !timing.empty() && IsOddSquare();
@@ -252,6 +253,14 @@ bool DataMatrixClassifier::Decide() {
     if (isOddSquare) mCodeArea->ecc000Candidate = true;
     mCodeArea->edgeStatesKnown = false;
     return true;
+}
+
+// Runs are counted in steps of their line, which are longer than a pixel where it is slanted.
+float DataMatrixClassifier::CalcTrueModuleSize(int edge) const {
+    const OV_LineSegmentEnhanced& line = workArea.GetEdges()[edge];
+    const int steps = line.GetPixelLength() - 1;
+    const float moduleSize = mEdges[edge].probe.finding.moduleSize;
+    return steps > 0 ? moduleSize * line.GetRealLength() / static_cast<float>(steps) : moduleSize;
 }
 
 bool DataMatrixClassifier::Refuse() {

@@ -52,6 +52,7 @@ private:
     int CountEdges(int status) const;
     std::vector<int> FindEdges(int status) const;
     float SumModuleSizesOfTiming() const;
+    float CalcTrueModuleSize(int edge) const;  // pixels
 
     LVX_CodeArea* mCodeArea;
     uint32_t mSimilarGroups;  // that the zone had; a DataMatrix code excludes them

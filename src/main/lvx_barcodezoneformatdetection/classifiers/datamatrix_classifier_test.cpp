@@ -89,6 +89,17 @@ TEST(DataMatrixClassifier, FindsTheFinderWhereverItIs) {
     }
 }
 
+TEST(DataMatrixClassifier, MeasuresModulesAtEveryAngle) {
+    std::mt19937 random(TestSeed(2));
+    const DrawnSymbol symbol = MakeSymbol(16, random);
+    for (const double degrees : {0, 20, 45, 70}) {
+        const SymbolZone zone(MakePicture(symbol, {.modulePixels = 10, .degrees = degrees}, random), BFG_DATAMATRIX);
+        zone.area->localizationMode = LM_STATISTICS;
+        Classify(zone);
+        EXPECT_NEAR(zone.area->moduleSize, 10, 1) << degrees;
+    }
+}
+
 // The line locator numbers the vertices from the finder.
 TEST(DataMatrixClassifier, TrustsTheLineLocatorsVertices) {
     std::mt19937 random(TestSeed(2));

@@ -5,24 +5,23 @@
 #include "pipeline/code_area_info.h"
 #include "pipeline/decoded_barcode.h"
 #include "pipeline/localized_barcode_object.h"
+#include "pipeline/zone_reader.h"
 #include "platform/imaging/regions/phase_cache.h"
-#include "platform/imaging/sections/section_processor.h"
 #include "settings/task_setting.h"
 
 namespace orvane::lvx {
 
 // Reads one localized zone and publishes what it holds.
-class BarcodeDecodeSectionProcesser : public OVSectionProcessorBase {
+class BarcodeDecodeSectionProcesser : public ZoneReader {
 public:
-    using OVSectionProcessorBase::OVSectionProcessorBase;
+    using ZoneReader::ZoneReader;
     int ExecuteSection(OVRef<OVRegionObject> region, OVRef<SectionResultUnitBase>& unit, SectionOutputStruct* output,
                        bool clearCache) override;
 
-    // False when a barcode that was published already covers the zone, whose coordinates are those of the region image.
     bool NeedDecodeZone(OVRef<SourceImagePhaseCache> phaseCache, const LVX_CodeArea& zone,
-                        const OVRef<OVRegionImageInfo>& regionImage, SectionOutputStruct* output);
+                        const OVRef<OVRegionImageInfo>& regionImage, SectionOutputStruct* output) override;
     void ClearDecodeSectionCache(const OVRef<OVRegionObject>& region,
-                                 const std::vector<OVRef<OVRegionObject>>& elements);
+                                 const std::vector<OVRef<OVRegionObject>>& elements) override;
     LVX_BarcodeReaderTaskSetting& GetBarcodeTask() const {
         return static_cast<LVX_BarcodeReaderTaskSetting&>(*GetTaskSetting());
     }

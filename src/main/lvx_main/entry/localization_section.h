@@ -1,7 +1,5 @@
 #pragma once
 
-#include <string>
-
 #include "platform/imaging/sections/section_processor.h"
 
 namespace orvane::lvx {
@@ -13,7 +11,5 @@ public:
     int ExecuteSection(OVRef<OVRegionObject> region, OVRef<SectionResultUnitBase>& unit, SectionOutputStruct* output,
                        bool clearCache) override;
 };
-
-std::string GetLocalizationModeShortName(int mode);  // for the log
 
 }  // namespace orvane::lvx

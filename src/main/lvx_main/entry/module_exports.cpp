@@ -5,6 +5,7 @@
 
 #include "main/lvx_main/entry/export_guard.h"
 #include "main/lvx_main/entry/lvx_image.h"
+#include "main/lvx_main/entry/public/barcode_elements.h"
 #include "main/lvx_main/entry/result_validation.h"
 #include "platform/base/errorcodes.h"
 #include "platform/base/ovlog.h"
@@ -57,6 +58,7 @@ OV_BinaryImageProbeLine::SegmentVec ReadMiddleRow(const char* path) {
 
 const char* LVX_GetVersion() { return ORVANE_VERSION; }
 const char* OV_GetLibVersion() { return LVX_GetVersion(); }
+const char* lvx::CBarcodeReaderModule::GetVersion() { return LVX_GetVersion(); }
 const char* LVX_GetErrorString(int) { return nullptr; }
 
 int LVX_CreateParameters(void* parameter, const char* targetName, char* message, int messageLength) {

@@ -57,6 +57,4 @@ void CDeformationResistedBarcode::SetLocation(const CQuadrilateral& location) { 
 BarcodeFormat CDeformationResistedBarcode::GetFormat() const { return format; }
 void CDeformationResistedBarcode::SetFormat(BarcodeFormat format) { this->format = format; }
 
-const char* CBarcodeReaderModule::GetVersion() { return LVX_GetVersion(); }
-
 }  // namespace orvane::lvx

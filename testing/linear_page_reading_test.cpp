@@ -556,6 +556,21 @@ TEST(LinearPageReading, LongGuardsAreReadAtEveryAngle) {
     }
 }
 
+// Rows of a stacked symbol end with any finder, and a row of one pair begins with the finder that it ends with.
+TEST(LinearPageReading, StackedDataBarOfAnyShapeIsReadWhole) {
+    std::mt19937 random(TestSeed(3));
+    PageReader reader(1);
+    for (const auto& [columns, data, text] : std::vector<std::array<const char*, 3>>{
+             {"--cols=4", "[01]95012345678903[10]ABCDEF", "019501234567890310ABCDEF"},
+             {"--cols=1", "[10]NUYUG9XP", "10NUYUG9XP"},
+             {"--cols=1", "[01]95012345678903[10]7PT0RFVL0", "0195012345678903107PT0RFVL0"}}) {
+        const SymbolPicture picture = MakePicture(DrawSymbol({"81", data, {columns}}), {.modulePixels = 3}, random);
+        const std::vector<ReadCode> codes = reader.Read(picture.image);
+        ASSERT_EQ(codes.size(), 1u) << data;
+        EXPECT_EQ(codes[0].text, text);
+    }
+}
+
 // One symbology under three names: whichever of them are asked for together, the closest one is reported.
 TEST(LinearPageReading, FormatsReadAsCode39GoTogether) {
     struct Case {

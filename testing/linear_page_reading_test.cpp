@@ -537,6 +537,24 @@ TEST(LinearPageReading, BlurredBarsAreRead) {
     }
 }
 
+// Blur makes modules look larger, and so the code lower than it is.
+TEST(LinearPageReading, BlurredDataBarKeepsItsFormat) {
+    std::mt19937 random(TestSeed(2));
+    PageReader reader(1);
+    int full = 0, truncated = 0;
+    for (const char* data : {"1234567890123", "9876543210987", "5011476100885", "2012345678900"}) {
+        const Look look{.modulePixels = 4, .blurModules = 0.75};
+        for (const bool isTruncated : {false, true}) {
+            const DrawnSymbol symbol = DrawSymbol({"29", data, {isTruncated ? "--height=13" : "--height=33"}});
+            for (const ReadCode& code : reader.Read(MakePicture(symbol, look, random).image)) {
+                EXPECT_EQ(code.format, isTruncated ? "GS1_DATABAR_TRUNCATED" : "GS1_DATABAR_OMNIDIRECTIONAL") << data;
+                ++(isTruncated ? truncated : full);
+            }
+        }
+    }
+    EXPECT_GE(std::min(full, truncated), 2);
+}
+
 // As they are printed: guards, and the outer digits of UPC-A, reach below the other bars.
 TEST(LinearPageReading, LongGuardsAreReadAtEveryAngle) {
     std::mt19937 random(TestSeed(2));

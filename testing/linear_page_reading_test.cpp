@@ -299,12 +299,7 @@ Trial MakeTrial(const LinearKind& kind, const Condition& condition, std::mt19937
 
 Answer Judge(const LinearKind& kind, const Trial& trial, const std::vector<ReadCode>& codes) {
     if (codes.empty()) return Answer::kNone;
-    const std::string start = kind.textBefore + trial.data;
-    std::string end = kind.textAfter, text = codes[0].text;
-    if (end.starts_with('-')) {  // a UPC-A and its add-on come with or without a hyphen, by how they were read
-        std::erase(end, '-');
-        std::erase(text, '-');
-    }
+    const std::string start = kind.textBefore + trial.data, end = kind.textAfter, &text = codes[0].text;
     const bool isRight = codes.size() == 1 && codes[0].format == kind.format && text.starts_with(start) &&
                          text.ends_with(end) && text.size() == start.size() + end.size() + kind.checkCharacters;
     if (!isRight) return Answer::kWrong;

@@ -19,10 +19,15 @@ struct Zone {
 };
 
 // The code alone with some paper, as it is cut out of its page.
-Zone DrawCode(const SymbolRequest& request, double modulePixels, bool isUpsideDown, int spread = 0) {
-    std::mt19937 random(1);
-    const DrawnSymbol symbol = DrawSymbol(request);
+Zone DrawCode(const SymbolRequest& request, double modulePixels, bool isUpsideDown, int spread = 0,
+              bool hasMarksBeside = false) {
+    DrawnSymbol symbol = DrawSymbol(request);
     EXPECT_FALSE(symbol.modules.empty()) << symbol.error;
+    if (hasMarksBeside) {  // as high as the code, and as far from it as its bars from each other
+        for (const uint8_t colour : {255, 0}) {
+            cv::copyMakeBorder(symbol.modules, symbol.modules, 0, 0, 1, 1, cv::BORDER_CONSTANT, colour);
+        }
+    }
     cv::Mat picture;
     cv::resize(symbol.modules, picture, {}, modulePixels, modulePixels, cv::INTER_NEAREST);
     cv::erode(picture, picture, cv::Mat::ones(1, 1 + spread, CV_8U));  // by that much the ink widens the bars
@@ -120,6 +125,15 @@ TEST(MultiStateDecoding, TwoTracksThatLookLikeLettersAreOnlyReadOnRequest) {
     }
 }
 
+TEST(MultiStateDecoding, ReadsTwoStateCodesWithAMarkAtEitherEnd) {
+    for (const char* digits : {"12345678", "87654321", "10293847", "99110022", "53535353", "70707070"}) {
+        const SymbolRequest request{"40", digits + std::string("1"), {}};
+        const auto result = Decode(DrawCode(request, 4, false, 0, true), BF_POSTNET);
+        ASSERT_TRUE(result) << digits;
+        EXPECT_TRUE(result->text.starts_with(request.data)) << digits;
+    }
+}
+
 TEST(MultiStateDecoding, ReadsNothingButWhatIsWanted) {
     const Zone postnet = DrawCode({"40", "12345", {}}, 3, false);
     EXPECT_FALSE(Decode(postnet, BF_PLANET | BF_KIX));
@@ -163,6 +177,25 @@ TEST(IntelligentMail, PublishedExamplesAndDamage) {
     std::string text;
     bool isUpsideDown = false;
     EXPECT_FALSE(LVXUSPSIntelligentMailDecoder().DecodeStates(text, full, {}, isUpsideDown));
+}
+
+// One in a hundred random bars is corrected to some code; only what a printer writes may count.
+TEST(AustraliaPost, RandomBarsGiveNoDigitsThatNobodyPrints) {
+    constexpr int kTries = 20000, kBars = 37, kFirstDigit = 2, kPastDigits = 22;
+    std::mt19937 random(TestSeed(4));
+    int accepted = 0;
+    for (int i = 0; i < kTries; ++i) {
+        BarStates bars(kBars);
+        for (BarStateRecord& bar : bars) bar.state = static_cast<int>(random() % 4);
+        std::string text;
+        bool isUpsideDown = false;
+        if (!LVXAustralianPostDecoder().DecodeStates(text, bars, {}, isUpsideDown)) continue;
+        ++accepted;
+        for (int bar = kFirstDigit; bar < kPastDigits; bar += 2) {
+            EXPECT_TRUE(bars[bar].state != FS_TRACKER || bars[bar + 1].state == FS_FULL) << text;
+        }
+    }
+    EXPECT_GT(accepted, 0);
 }
 
 TEST(FourStateBars, AreToldByTheirNeighbours) {

@@ -46,13 +46,14 @@ int CountElements(const OnedUnit& end, uint64_t format) {
     return format == BF_INDUSTRIAL_25 ? 2 * listed - 1 : listed;
 }
 
-// Whether bars go on beside the symbol, the next element being a space. A single one is a rule or a frame.
-bool HasBarsAt(const Elements& elements, int beside, int step, int widestSpace) {
+// Whether bars go on beside the symbol, where the next element is a space. A single one with paper behind it is a rule
+// or a frame. At the end of a picture it may be all that is left of a character; rows without a picture end anywhere.
+bool HasBarsAt(const Elements& elements, int beside, int step, int widestSpace, bool endsWithPicture) {
     constexpr float kLeastPaper = 1.2f;  // of the widest space inside
-    const int nextBar = beside + step, nextSpace = nextBar + step, last = static_cast<int>(elements.size()) - 1;
-    const auto isSpaceOfCode = [&](int i) { return elements[i].length < kLeastPaper * widestSpace; };
-    return std::min(beside, nextSpace) > 0 && std::max(beside, nextSpace) < last && isSpaceOfCode(beside) &&
-           isSpaceOfCode(nextSpace);
+    const int last = static_cast<int>(elements.size()) - 1, behindNextBar = beside + 2 * step;
+    const auto isPaper = [&](int i) { return elements[i].length >= kLeastPaper * widestSpace; };
+    if (beside <= 0 || beside >= last || isPaper(beside)) return false;
+    return behindNextBar < 0 || behindNextBar > last ? endsWithPicture : !isPaper(behindNextBar);
 }
 
 }  // namespace
@@ -66,6 +67,7 @@ bool IsPartOfLongerCode(const LVXOnedDecoderBase& decoder) {
     const OnedUnit &start = decoder.mUnits[sequence.front()], &stop = decoder.mUnits[sequence.back()];
     const int startElements = (CountElements(start, format) + 1) / 2 * 2;  // with the space behind the last bar
 
+    const bool hasPicture = static_cast<bool>(decoder.mBinaryImage);
     int rows = 0, rowsWithBarsBefore = 0, rowsWithBarsBehind = 0;
     for (const OVRef<LVXOnedRowDecoder>& row : decoder.mScanRows) {
         const Elements& elements = row->mElements;
@@ -75,8 +77,8 @@ bool IsPartOfLongerCode(const LVXOnedDecoderBase& decoder) {
         int widestSpace = 0;
         for (int i = first + 1; i < last; i += 2) widestSpace = std::max(widestSpace, elements[i].length);
         ++rows;
-        rowsWithBarsBefore += HasBarsAt(elements, first - startElements - 1, -1, widestSpace);
-        rowsWithBarsBehind += HasBarsAt(elements, last + CountElements(stop, format), 1, widestSpace);
+        rowsWithBarsBefore += HasBarsAt(elements, first - startElements - 1, -1, widestSpace, hasPicture);
+        rowsWithBarsBehind += HasBarsAt(elements, last + CountElements(stop, format), 1, widestSpace, hasPicture);
     }
     constexpr int kShare = 4;  // an oblique border leaves few rows that go on
     return kShare * std::max(rowsWithBarsBefore, rowsWithBarsBehind) > rows;

@@ -83,7 +83,8 @@ public:
         constexpr double kSpreadOfSpaces = 0.5;
         constexpr size_t kMostBars = 16, kFewestSpaces = 4;
         if (mBars.size() > kMostBars || mSpaces.size() < (mReadsShort ? 1 : kFewestSpaces)) return {};
-        if (!AreEquallyWide(mSpaces, kSpreadOfSpaces) || !HasPaperAtEnds(kPaper)) return {};
+        if (!AreEquallyWide(mSpaces, kSpreadOfSpaces) || !HasPaperAtEnds(mReadsShort ? kPaperOfShortCodes : kPaper))
+            return {};
         const std::optional<float> limit = FindLimitOfNarrowBars();
         if (!limit) return {};
         std::vector<int> narrowBars, wideBars, scores;
@@ -131,7 +132,8 @@ private:
         return {};
     }
 
-    static constexpr float kPaper = 0.8f;  // spaces
+    // Spaces. The pictures of small zones have small margins.
+    static constexpr float kPaper = 0.8f, kPaperOfShortCodes = 0.4f;
 
     const std::span<const SegmentInfo> mRuns;
     const bool mReadsShort;

@@ -121,6 +121,21 @@ TEST(PharmacodePages, FewBarsAreReadWhereTheFormatIsNamed) {
     }
 }
 
+// Nothing in them shows how wide the others would be.
+TEST(PharmacodePages, WideBarsAloneKeepTheirValue) {
+    std::mt19937 random(TestSeed(1));
+    PageReader reader(1);
+    for (const char* value : {"62", "510", "131070"}) {
+        for (const double modulePixels : {2.5, 4.3, 6.0}) {
+            const Look look{.modulePixels = modulePixels, .blurModules = 0.2};
+            const std::vector<ReadCode> codes =
+                reader.Read(MakePicture(DrawSymbol({"51", value, {}}, 40), look, random).image);
+            ASSERT_EQ(codes.size(), 1u) << value << " at " << modulePixels;
+            EXPECT_EQ(codes[0].text, value) << modulePixels;
+        }
+    }
+}
+
 TEST(PatchCodeReading, SeparatorPagesAreToldFromOthers) {
     struct Case {
         const char* text;

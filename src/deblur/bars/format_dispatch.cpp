@@ -58,6 +58,14 @@ int OneD_Debluring::DetectCode39Direction() const {
     return (forward > reversed) - (forward < reversed);
 }
 
+// The guard behind the digits has six elements of one module, the one before them three.
+int OneD_Debluring::DetectUpcEDirection() const {
+    constexpr int kElements = 33, kEndGuard = 6;
+    if (LastElement() != kElements - 1) return 0;
+    const int first = SpanOf(0, kEndGuard - 1), last = SpanOf(kElements - kEndGuard, kElements - 1);
+    return (first > last) - (first < last);
+}
+
 bool OneD_Debluring::EstimateFormatWidths(FormatWidths& widths) {
     widths.module = m_formatMethod == 3 ? EstimateModuleWidthFromStartStop() : EstimateModuleWidth(m_elements, -1, -1);
     EstimateGuardModuleWidths(widths.guards);
@@ -223,7 +231,7 @@ void OneD_Debluring::RepairCharacters() {
             characters = records / 6 - 1;
             break;
         case BF_UPC_E:
-            characters = 6;
+            characters = kUpcECharacters;
             break;
         case kEan13Formats:
             characters = kEan13Characters;
@@ -290,6 +298,7 @@ int OneD_Debluring::DeblurOnedByFormat(LVX_CodeArea* codeArea, uint32_t* outTwoW
     FormatWidths widths;
     if (!MeasureFormatWidths(*formatMask == BF_GS1_DATABAR, widths)) return -1;
     SetModuleWidths(widths);
+    if (m_targetFormat == BF_UPC_E) m_direction = DetectUpcEDirection();
     if (m_targetFormat == 0) WidenThinElements();
     m_twoWidthMode = m_targetFormat == BF_CODE_39 || m_targetFormat == BF_ITF;
     CountModules(widths);

@@ -16,14 +16,10 @@ namespace {
 constexpr int kDigitModules = 7;
 
 bool IsBestDigit(ProfileFit& fit, int first, bool isLeft) {
-    constexpr double kClearlyBetter = 0.8;  // of the misfit; right digits stay above, measured with blur up to a module
-    const double misfit = fit.Misfit(first, kDigitModules);
+    constexpr double kClearlyBetter = 0.8;  // right digits stay above, measured with blur up to a module
     const auto& patterns = GetEanUpcDigitPatterns();
-    return std::all_of(std::begin(patterns), std::end(patterns), [&](const int(&widths)[4]) {
-        std::vector<char> digit;
-        for (int i = 0; i < 4; ++i) digit.insert(digit.end(), widths[i], (i % 2 == 0) != isLeft);
-        return fit.MisfitWith(first, digit) >= kClearlyBetter * misfit;
-    });
+    return fit.IsBestOf({patterns[0], std::size(patterns), std::size(patterns[0])}, first, !isLeft, false,
+                        kClearlyBetter);
 }
 
 bool HasBestDigits(ProfileFit& fit, uint64_t format) {

@@ -276,15 +276,33 @@ bool DeblurTries::GoesOnBeyond(uint64_t format, int first, int last) const {
            profile[std::clamp(elements[last].end + reach, 0, count - 1)] > limit;
 }
 
-// A check digit lets one wrong EAN/UPC text in ten pass.
+// Whether no other characters would look clearly more like the bars than those of a Code 128 text.
+bool ExplainsCode128(std::span<const double> profile, const std::vector<int>& counts, bool isMirrored,
+                     const std::vector<double>& borders) {
+    constexpr int kCharacterModules = 11, kStopModules = 13;
+    constexpr double kClearlyBetter = 0.35;  // of the misfit; right characters under a scratch stay above
+    std::optional<ProfileFit> fit = ProfileFit::Lay(profile, counts, borders);
+    if (!fit) return false;
+    OnedFragmentParams characters;
+    SelectFragmentDecoder(BF_CODE_128)->FillFragmentParams(characters, 0, 0);
+    const int end = fit->Size() - (isMirrored ? 0 : kStopModules);
+    for (int first = isMirrored ? kStopModules : 0; first < end; first += kCharacterModules) {
+        if (!fit->IsBestOf(characters, first, !isMirrored, isMirrored, kClearlyBetter)) return false;
+    }
+    return true;
+}
+
+// A check digit lets one wrong EAN/UPC text in ten pass, and many combinations are tried for the other formats.
 bool DeblurTries::HasPlausibleWidths(const matrixcore::Result& result, int first, int last) const {
     constexpr uint64_t kEanUpc = BF_EAN_13 | BF_UPC_A | BF_EAN_8 | BF_UPC_E;
-    if ((result.format & (kEanUpc | BF_GS1_DATABAR)) == 0) return true;
+    if ((result.format & (kEanUpc | BF_GS1_DATABAR | BF_CODE_128)) == 0) return true;
     std::vector<int> counts = result.moduleWidths;
     if (result.mirrored) std::reverse(counts.begin(), counts.end());
     const std::span<const double> profile(engine.m_profile, engine.m_profileCount);
     if (result.format & BF_GS1_DATABAR) return ExplainsDataBar(profile, engine.m_elements, first, counts);
-    return ExplainsProfile(profile, counts, result.format, result.mirrored, BordersOf(engine.m_elements, first, last));
+    const std::vector<double> borders = BordersOf(engine.m_elements, first, last);
+    if (result.format == BF_CODE_128) return ExplainsCode128(profile, counts, result.mirrored, borders);
+    return ExplainsProfile(profile, counts, result.format, result.mirrored, borders);
 }
 
 // Checks a reading and hands it on. False: dropped.

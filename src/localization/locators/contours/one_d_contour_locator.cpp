@@ -242,8 +242,9 @@ bool LVX1DContourLocator::MakeZone(const Row& row, BarBlockGroup& group,
         JudgeStackedCode(bounded, group, area);
     } else {
         area->formats.AddFormats(BFG_LINEAR | BFG_PDF417 | BFG_DATABAR);
-        // Four plain bars may be the stop pattern of MicroPDF417.
-        constexpr int kBarsOfMicroPattern = 4;
+        // Few plain bars may be the start or stop pattern of MicroPDF417, with the first bar of the codewords beside
+        // it.
+        constexpr int kBarsOfMicroPattern = 5;
         if (row.Count() <= kBarsOfMicroPattern) area->formats.AddFormats(BFG_MICRO_PDF417);
     }
     RemoveUnwantedFormats(row, members, *area);
@@ -344,9 +345,9 @@ void LVX1DContourLocator::JudgeStackedCode(const Row& row, const BarBlockGroup& 
 }
 
 void LVX1DContourLocator::RemoveUnwantedFormats(const Row& row, const Members& members, LVX_CodeArea& area) const {
-    constexpr int kFewBars = 3;
+    constexpr int kBarsOfStartPattern = 3;
     bool mayBeMicro = mWantsMicroPdf417;
-    if (row.Count() <= kFewBars) {
+    if (row.Count() < kBarsOfStartPattern) {
         bool hasLikeSides = false;
         for (int i = row.first; i < row.last; ++i) {
             hasLikeSides |= AreBarSidesSameDirection(BlockOf(members[i]), BlockOf(members[i + 1]));

@@ -243,9 +243,10 @@ bool LVX1DContourLocator::MakeZone(const Row& row, BarBlockGroup& group,
     } else {
         area->formats.AddFormats(BFG_LINEAR | BFG_PDF417 | BFG_DATABAR);
         // Few plain bars may be the start or stop pattern of MicroPDF417, with the first bar of the codewords beside
-        // it.
+        // it. In few rows most of its codewords look like plain bars, too.
         constexpr int kBarsOfMicroPattern = 5;
-        if (row.Count() <= kBarsOfMicroPattern) area->formats.AddFormats(BFG_MICRO_PDF417);
+        const bool hasMarkedSides = group.edgeOppositeCount + group.edgeAlongCount > 0;
+        if (row.Count() <= kBarsOfMicroPattern || hasMarkedSides) area->formats.AddFormats(BFG_MICRO_PDF417);
     }
     RemoveUnwantedFormats(row, members, *area);
     area->angle = area->GetOrientationAngle(360);

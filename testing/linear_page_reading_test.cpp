@@ -299,12 +299,7 @@ Trial MakeTrial(const LinearKind& kind, const Condition& condition, std::mt19937
 
 Answer Judge(const LinearKind& kind, const Trial& trial, const std::vector<ReadCode>& codes) {
     if (codes.empty()) return Answer::kNone;
-    const std::string start = kind.textBefore + trial.data;
-    std::string end = kind.textAfter, text = codes[0].text;
-    if (end.starts_with('-')) {  // a UPC-A and its add-on come with or without a hyphen, by how they were read
-        std::erase(end, '-');
-        std::erase(text, '-');
-    }
+    const std::string start = kind.textBefore + trial.data, end = kind.textAfter, &text = codes[0].text;
     const bool isRight = codes.size() == 1 && codes[0].format == kind.format && text.starts_with(start) &&
                          text.ends_with(end) && text.size() == start.size() + end.size() + kind.checkCharacters;
     if (!isRight) return Answer::kWrong;
@@ -537,6 +532,24 @@ TEST(LinearPageReading, BlurredBarsAreRead) {
     }
 }
 
+// Blur makes modules look larger, and so the code lower than it is.
+TEST(LinearPageReading, BlurredDataBarKeepsItsFormat) {
+    std::mt19937 random(TestSeed(2));
+    PageReader reader(1);
+    int full = 0, truncated = 0;
+    for (const char* data : {"1234567890123", "9876543210987", "5011476100885", "2012345678900"}) {
+        const Look look{.modulePixels = 4, .blurModules = 0.75};
+        for (const bool isTruncated : {false, true}) {
+            const DrawnSymbol symbol = DrawSymbol({"29", data, {isTruncated ? "--height=13" : "--height=33"}});
+            for (const ReadCode& code : reader.Read(MakePicture(symbol, look, random).image)) {
+                EXPECT_EQ(code.format, isTruncated ? "GS1_DATABAR_TRUNCATED" : "GS1_DATABAR_OMNIDIRECTIONAL") << data;
+                ++(isTruncated ? truncated : full);
+            }
+        }
+    }
+    EXPECT_GE(std::min(full, truncated), 2);
+}
+
 // As they are printed: guards, and the outer digits of UPC-A, reach below the other bars.
 TEST(LinearPageReading, LongGuardsAreReadAtEveryAngle) {
     std::mt19937 random(TestSeed(2));
@@ -553,6 +566,21 @@ TEST(LinearPageReading, LongGuardsAreReadAtEveryAngle) {
             ASSERT_EQ(codes.size(), 1u) << text << " at " << degrees;
             EXPECT_EQ(codes[0].text, text) << degrees;
         }
+    }
+}
+
+// Rows of a stacked symbol end with any finder, and a row of one pair begins with the finder that it ends with.
+TEST(LinearPageReading, StackedDataBarOfAnyShapeIsReadWhole) {
+    std::mt19937 random(TestSeed(3));
+    PageReader reader(1);
+    for (const auto& [columns, data, text] : std::vector<std::array<const char*, 3>>{
+             {"--cols=4", "[01]95012345678903[10]ABCDEF", "019501234567890310ABCDEF"},
+             {"--cols=1", "[10]NUYUG9XP", "10NUYUG9XP"},
+             {"--cols=1", "[01]95012345678903[10]7PT0RFVL0", "0195012345678903107PT0RFVL0"}}) {
+        const SymbolPicture picture = MakePicture(DrawSymbol({"81", data, {columns}}), {.modulePixels = 3}, random);
+        const std::vector<ReadCode> codes = reader.Read(picture.image);
+        ASSERT_EQ(codes.size(), 1u) << data;
+        EXPECT_EQ(codes[0].text, text);
     }
 }
 

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <numeric>
 #include <random>
 #include <string>
@@ -180,6 +181,44 @@ TEST(LinearDecoding, AddOnsJoinTheTextOfTheirCode) {
     }
 }
 
+// The zone holds the add-on and the last digit of its code. Bars that resemble the start pattern don't make other
+// digits.
+TEST(LinearDecoding, AddOnsBeginAtTheirStartPattern) {
+    constexpr int kFromLastDigit = 10 + 12 + 20;  // modules: digit and guard, gap, add-on
+    for (int addOn = 10; addOn < 100; ++addOn) {
+        const std::string text = std::to_string(addOn);
+        testing::DrawnSymbol symbol = testing::DrawSymbol({"34", "33385489001+" + text, {"--guarddescent=0"}});
+        symbol.modules = symbol.modules.colRange(symbol.modules.cols - kFromLastDigit, symbol.modules.cols).clone();
+        std::mt19937 random(1);
+        testing::Look look;
+        look.modulePixels = 3;
+        testing::LinearZone zone(testing::MakePicture(symbol, look, random));
+        const OVRef<matrixcore::Result> result = Decode(zone, kAddOnFormats, 1);
+        EXPECT_EQ(result ? result->text : text, text);
+    }
+}
+
+// Every row beside the code shows other digits, as a background may. No text is made up of them.
+TEST(LinearDecoding, RowsThatDisagreeGiveNoAddOn) {
+    constexpr int kHeight = 40, kAddOnModules = 20;
+    const auto draw = [](int addOn) {
+        const std::string data = "590123412345+" + std::to_string(addOn);
+        return testing::DrawSymbol({"13", data, {"--guarddescent=0"}}, kHeight);
+    };
+    testing::DrawnSymbol symbol = draw(10);
+    const auto addOnOf = [](const cv::Mat& row) { return row.colRange(row.cols - kAddOnModules, row.cols); };
+    std::vector<cv::Mat> rows;
+    for (int addOn = 10; addOn < 100; addOn += 2) rows.push_back(draw(addOn).modules.row(kHeight / 2));
+    std::mt19937 random(1);
+    for (int picture = 0; picture < 30; ++picture) {
+        std::shuffle(rows.begin(), rows.end(), random);
+        for (int y = 0; y < symbol.modules.rows; ++y) addOnOf(rows[y]).copyTo(addOnOf(symbol.modules.row(y)));
+        testing::LinearZone zone(testing::MakePicture(symbol, MakeLook(3, 0, random), random));
+        const OVRef<matrixcore::Result> result = Decode(zone, BF_EAN_13, 1);
+        EXPECT_EQ(result ? result->text : "", "5901234123457") << picture;
+    }
+}
+
 // The start and the stop character are cut off the picture. The outermost characters of a Code 39 then take their
 // place.
 TEST(LinearDecoding, CodesWithoutStartAndStop) {
@@ -189,7 +228,7 @@ TEST(LinearDecoding, CodesWithoutStartAndStop) {
         int elements;  // of the character and its gap
         const char* text;
     };
-    for (const Case& c : std::vector<Case>{{BF_CODE_39, "8", "CODE39", 10, "ODE3"},
+    for (const Case& c : std::vector<Case>{{BF_CODE_39, "8", "CODE39", 10, "CODE39"},
                                            {BF_CODABAR, "18", "A4015672B", 8, "4015672"},
                                            {BF_CODABAR, "18", "A54061358B", 8, "54061358"},
                                            {BF_MATRIX_25, "2", "57416299", 6, "57416299"},

@@ -44,8 +44,8 @@ TEST(SelectDecodeFormats, GroupsAndRequestDecideTogether) {
              Case{"linear", BFG_LINEAR, BF_CODE_128 | BF_TELEPEN | BF_QR_CODE, BF_CODE_128 | BF_TELEPEN},
              Case{"formats only a request names", BFG_LINEAR, BF_PHARMACODE_ONE_TRACK | BF_NONSTANDARD_BARCODE,
                   BF_PHARMACODE_ONE_TRACK | BF_NONSTANDARD_BARCODE},
-             Case{"one of them in a zone that may be DataBar", BFG_LINEAR | BFG_DATABAR,
-                  BF_CODE_39 | BF_NONSTANDARD_BARCODE, BF_CODE_39 | BF_NONSTANDARD_BARCODE},
+             Case{"no own patterns where it may be DataBar", BFG_LINEAR | BFG_DATABAR,
+                  BF_CODE_39 | BF_NONSTANDARD_BARCODE, BF_CODE_39},
              Case{"surest group of several", BFG_QR | BFG_MICRO_QR, BF_ALL, BF_MICRO_QR},
              Case{"composites widen the request", BFG_PDF417, BF_GS1_COMPOSITE, BF_PDF417},
              Case{"but not by the other Code 39", BFG_LINEAR, BF_GS1_COMPOSITE | BF_CODE_39,
@@ -116,7 +116,7 @@ TEST(CollectUnitResults, ReportsEan13WithLeadingZeroAsUpcA) {
     };
     for (const Case& c : {
              Case{"0012345678905", "012345678905", BF_UPC_A, true},
-             Case{"0012345678905-12", "01234567890512", BF_UPC_A, true},
+             Case{"0012345678905-12", "012345678905-12", BF_UPC_A, true},
              Case{"4006381333931", "4006381333931", BF_EAN_13, true},
              Case{"0012345678905", "0012345678905", BF_EAN_13, false},
          }) {

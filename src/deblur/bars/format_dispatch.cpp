@@ -69,12 +69,13 @@ int OneD_Debluring::DetectUpcEDirection() const {
 bool OneD_Debluring::EstimateFormatWidths(FormatWidths& widths) {
     widths.module = m_formatMethod == 3 ? EstimateModuleWidthFromStartStop() : EstimateModuleWidth(m_elements, -1, -1);
     EstimateGuardModuleWidths(widths.guards);
-    if (widths.module <= 0) return false;
-    if (m_formatMethod == 1) {
-        const float narrow = EstimateNarrowWidthByHistogram(static_cast<float>(widths.module));
-        if (narrow > 0) widths.module = narrow;
-    }
-    return true;
+    return widths.module > 0;
+}
+
+void OneD_Debluring::RefineModuleWidth(FormatWidths& widths) const {
+    if (m_formatMethod != 1) return;
+    const float narrow = EstimateNarrowWidthByHistogram(static_cast<float>(widths.module));
+    if (narrow > 0) widths.module = narrow;
 }
 
 bool OneD_Debluring::MeasureFormatWidths(bool isDataBar, FormatWidths& widths) {
@@ -87,6 +88,7 @@ bool OneD_Debluring::MeasureFormatWidths(bool isDataBar, FormatWidths& widths) {
         EstimateFormatWidths(widths);
     }
     if (widths.module <= 0) return false;
+    RefineModuleWidth(widths);
     if (m_formatMethod == 3) m_method3Done = true;
     if (m_estimateMode == 5) return true;
 
@@ -99,6 +101,7 @@ bool OneD_Debluring::MeasureFormatWidths(bool isDataBar, FormatWidths& widths) {
     if (method == 5) m_formatMethod = 3;
     const bool isMeasured = EstimateFormatWidths(widths);
     m_formatMethod = method;
+    if (isMeasured) RefineModuleWidth(widths);
     return isMeasured;
 }
 

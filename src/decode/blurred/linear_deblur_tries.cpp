@@ -64,7 +64,7 @@ private:
     bool PrepareElements(int estimate, bool isFirst);
     void RunMethod(int estimate, size_t index);
     std::vector<uint64_t> FormatsToTry(int estimate, const MethodEntry& entry) const;
-    void TryFormat(int estimate, const MethodEntry& entry, uint64_t format);
+    void TryFormat(int estimate, const MethodEntry& entry);
     void LogElements(size_t method) const;
     bool IsStopped() const { return hints.skip || IsTimeUp(&hints); }
 
@@ -199,14 +199,15 @@ void DeblurTries::RunMethod(int estimate, size_t index) {
             splitCount = engine.m_elements.size();
         }
         LogElements(index);
-        if (answer == 0) TryFormat(estimate, entry, format);
+        if (answer == 0) TryFormat(estimate, entry);
     }
     if (entry.method == 1) secondCount = engine.m_elements.size();
 }
 
-void DeblurTries::TryFormat(int estimate, const MethodEntry& entry, uint64_t format) {
+// The deblurring may have settled on another format than the one it was begun with.
+void DeblurTries::TryFormat(int estimate, const MethodEntry& entry) {
     const int direction = engine.m_targetFormat != 0 ? engine.m_direction : 0;
-    DeblurredReading reading = DecodeDeblurredWidths(widths, statistics, direction, format, hints);
+    DeblurredReading reading = DecodeDeblurredWidths(widths, statistics, direction, engine.m_targetFormat, hints);
     if (entry.hypothesis >= 0 && hypotheses[entry.hypothesis].succeeded == 1) {
         confirmedRank = hypotheses[entry.hypothesis].rank;
     }

@@ -339,15 +339,14 @@ void LinearDeblurring::PlaceLinearResult() {
 
 void LinearDeblurring::PlaceDataBarResult() {
     constexpr int kRowHeightOfFullSymbol = 25;  // modules
-    if (result->format == BF_GS1_DATABAR_OMNIDIRECTIONAL &&
-        area.moduleSize * kRowHeightOfFullSymbol * scale > uprightHeight)
+    if (result->format == BF_GS1_DATABAR_OMNIDIRECTIONAL && result->moduleSize * kRowHeightOfFullSymbol > uprightHeight)
         result->format = BF_GS1_DATABAR_TRUNCATED;
     const OVQuadPoints& v = area.GetVertices();
     const OVRotatedRect size(v, area.GetAngle());
     result->setOrientation((area.GetOrientationAngle(360) + (result->mirrored ? 180 : 0)) % 360);
     result->setWidth(static_cast<int>(size.width));
     result->height = static_cast<int>(size.height);
-    result->setModuleSize(MathUtils::round(area.moduleSize));
+    result->setModuleSize(MathUtils::round(static_cast<float>(result->moduleSize / scale)));
     SetResultCornerPoints(*result, IsOneOfSeveral()   ? ReachThroughZone()
                                    : result->mirrored ? OVQuadPoints{v[2], v[3], v[0], v[1]}
                                                       : v);

@@ -242,7 +242,9 @@ bool LVX1DContourLocator::MakeZone(const Row& row, BarBlockGroup& group,
         JudgeStackedCode(bounded, group, area);
     } else {
         area->formats.AddFormats(BFG_LINEAR | BFG_PDF417 | BFG_DATABAR);
-        if (MayBeMicroPattern(row, *area)) area->formats.AddFormats(BFG_MICRO_PDF417);
+        // In few rows most codewords of MicroPDF417 look like plain bars, too.
+        const bool hasMarkedSides = group.edgeOppositeCount + group.edgeAlongCount > 0;
+        if (hasMarkedSides || MayBeMicroPattern(row, *area)) area->formats.AddFormats(BFG_MICRO_PDF417);
     }
     RemoveUnwantedFormats(row, members, *area);
     area->angle = area->GetOrientationAngle(360);

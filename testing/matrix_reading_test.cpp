@@ -138,6 +138,21 @@ TEST(MatrixReading, MicroPdf417OfFewRows) {
     }
 }
 
+// Nothing but the plain bars at its ends may tell a flat symbol.
+TEST(MatrixReading, FlatMicroPdf417) {
+    constexpr int kPictures = 60, kLeastRead = 47;
+    std::mt19937 random(TestSeed(6));
+    PageReader reader(4);
+    int read = 0;
+    for (int i = 0; i < kPictures; ++i) {
+        const std::string text = LettersOf(5, random);
+        DrawnSymbol symbol = DrawSymbol({"84", text, {"--cols=4"}});
+        cv::resize(symbol.modules, symbol.modules, {symbol.modules.cols, 8}, 0, 0, cv::INTER_NEAREST);  // of 4 rows
+        read += ReadOnly(reader, MakePicture(symbol, {.degrees = 360. * i / kPictures}, random).image) == text;
+    }
+    EXPECT_GE(read, kLeastRead);
+}
+
 // A worn corner is paper: the rows there lack the pattern that tells where they begin or end.
 TEST(MatrixReading, MicroPdf417WithAWornCorner) {
     constexpr double kWornShare = 0.25;

@@ -140,6 +140,12 @@ TEST(PatchCode, OnlyMarksInTheMarginsCount) {
     EXPECT_EQ(ReadPatch(inside, &margins), "Patch 1");
     large.DrawPatch(patch1, 14, 30);  // a quarter of the page
     EXPECT_EQ(ReadPatch(large, &margins), "");
+
+    PatchPage begun(1000, 1400), going(1000, 1400);  // codes that the page cuts off
+    begun.DrawPatch({5, 2, 5, 2, 2, 2, 2, 2, 5}, 4, 30);
+    going.DrawPatch({2, 2, 5, 2, 5, 2, 2, 2, 2}, 4, 120);  // its fifth bar lies behind the margin
+    EXPECT_EQ(ReadPatch(begun), "");
+    EXPECT_EQ(ReadPatch(going), "");
 }
 
 }  // namespace

@@ -130,6 +130,22 @@ double ProfileFit::MisfitWith(int first, std::span<const char> colours) {
     return misfit;
 }
 
+bool ProfileFit::IsBestOf(const OnedFragmentParams& table, int first, bool beginsWithBar, bool isReversed,
+                          double share) {
+    const int elements = table.elementsPerPattern;
+    std::vector<char> colours;
+    for (int row = 0; row < table.patternCount; ++row) {
+        const int* counts = table.patternTable + row * elements;
+        colours.clear();
+        for (int i = 0; i < elements; ++i) {
+            colours.insert(colours.end(), counts[isReversed ? elements - 1 - i : i], (i % 2 == 0) == beginsWithBar);
+        }
+        const int count = static_cast<int>(colours.size());
+        if (first + count > Size() || MisfitWith(first, colours) < share * Misfit(first, count)) return false;
+    }
+    return true;
+}
+
 bool ProfileFit::HasBestBorders() {
     for (int m = 0; m < Size(); ++m) {
         const bool isFirst = m > 0 && bars[m - 1] != bars[m], isLast = m + 1 < Size() && bars[m + 1] != bars[m];

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "deblur/bars/oned_debluring.h"
+#include "oned/characters/fragment_decoder.h"
 
 namespace orvane::lvx {
 
@@ -24,6 +25,9 @@ public:
     double Misfit(int first, int count) const;
     // The same with other colours in place of the modules from `first` on.
     double MisfitWith(int first, std::span<const char> colours);
+    // Whether no row of the table, which begins with a bar or a space, would do clearly better in place of the modules
+    // from `first` on: leave no more than this share of their misfit.
+    bool IsBestOf(const OnedFragmentParams& table, int first, bool beginsWithBar, bool isReversed, double share);
     // Whether no border between a bar and a space would do better one module aside.
     bool HasBestBorders();
 

@@ -13,24 +13,18 @@ namespace orvane::lvx {
 
 namespace {
 
-constexpr int kDigitModules = 7;
-
 bool IsBestDigit(ProfileFit& fit, int first, bool isLeft) {
-    constexpr double kClearlyBetter = 0.8;  // of the misfit; right digits stay above, measured with blur up to a module
-    const double misfit = fit.Misfit(first, kDigitModules);
+    constexpr double kClearlyBetter = 0.8;  // right digits stay above, measured with blur up to a module
     const auto& patterns = GetEanUpcDigitPatterns();
-    return std::all_of(std::begin(patterns), std::end(patterns), [&](const int(&widths)[4]) {
-        std::vector<char> digit;
-        for (int i = 0; i < 4; ++i) digit.insert(digit.end(), widths[i], (i % 2 == 0) != isLeft);
-        return fit.MisfitWith(first, digit) >= kClearlyBetter * misfit;
-    });
+    return fit.IsBestOf({patterns[0], std::size(patterns), std::size(patterns[0])}, first, !isLeft, false,
+                        kClearlyBetter);
 }
 
-bool HasBestDigits(ProfileFit& fit, uint64_t format) {
-    for (int section = 0; section < EanUpcSectionCount(format); ++section) {
-        if (!IsEanUpcDigit(section, format)) continue;
-        const int first = EanUpcSectionModuleRange(section, format).first;
-        if (!IsBestDigit(fit, first, IsEanUpcLeftDigit(section, format))) return false;
+bool HasBestDigits(ProfileFit& fit, const EanUpcLayout& layout) {
+    for (int section = 0; section < EanUpcSectionCount(layout.format); ++section) {
+        if (!IsEanUpcDigit(section, layout)) continue;
+        const int first = EanUpcSectionModuleRange(section, layout).first;
+        if (!IsBestDigit(fit, first, IsEanUpcLeftDigit(section, layout))) return false;
     }
     return true;
 }
@@ -48,20 +42,13 @@ bool ExplainsProfile(const EanUpcGrid& grid) {
         measured.push_back(MeanValue(profile, first, last));
     }
     ProfileFit fit(std::move(bars), std::move(measured));
-    return HasBestDigits(fit, grid.format);
+    return HasBestDigits(fit, grid.layout);
 }
 
 bool ExplainsProfile(std::span<const double> profile, const std::vector<int>& moduleCounts, uint64_t format,
                      bool isMirrored, const std::vector<double>& borders) {
-    constexpr int kModulesOfUpcE = 51, kDigitsOfUpcE = 6;
     std::optional<ProfileFit> fit = ProfileFit::Lay(profile, moduleCounts, borders);
-    const bool isUpcE = format == BF_UPC_E;
-    if (!fit || fit->Size() != (isUpcE ? kModulesOfUpcE : ModuleCountOfFormat(format))) return false;
-    if (!isUpcE) return HasBestDigits(*fit, format);
-    for (int i = 0, first = isMirrored ? 6 : 3; i < kDigitsOfUpcE; ++i, first += kDigitModules) {
-        if (!IsBestDigit(*fit, first, !isMirrored)) return false;
-    }
-    return true;
+    return fit && fit->Size() == ModuleCountOfFormat(format) && HasBestDigits(*fit, {format, isMirrored});
 }
 
 }  // namespace orvane::lvx

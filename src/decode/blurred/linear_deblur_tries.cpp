@@ -64,7 +64,7 @@ private:
     bool PrepareElements(int estimate, bool isFirst);
     void RunMethod(int estimate, size_t index);
     std::vector<uint64_t> FormatsToTry(int estimate, const MethodEntry& entry) const;
-    void TryFormat(int estimate, const MethodEntry& entry, uint64_t format);
+    void TryFormat(int estimate, const MethodEntry& entry);
     void LogElements(size_t method) const;
     bool IsStopped() const { return hints.skip || IsTimeUp(&hints); }
 
@@ -199,14 +199,15 @@ void DeblurTries::RunMethod(int estimate, size_t index) {
             splitCount = engine.m_elements.size();
         }
         LogElements(index);
-        if (answer == 0) TryFormat(estimate, entry, format);
+        if (answer == 0) TryFormat(estimate, entry);
     }
     if (entry.method == 1) secondCount = engine.m_elements.size();
 }
 
-void DeblurTries::TryFormat(int estimate, const MethodEntry& entry, uint64_t format) {
+// The deblurring may have settled on another format than the one it was begun with.
+void DeblurTries::TryFormat(int estimate, const MethodEntry& entry) {
     const int direction = engine.m_targetFormat != 0 ? engine.m_direction : 0;
-    DeblurredReading reading = DecodeDeblurredWidths(widths, statistics, direction, format, hints);
+    DeblurredReading reading = DecodeDeblurredWidths(widths, statistics, direction, engine.m_targetFormat, hints);
     if (entry.hypothesis >= 0 && hypotheses[entry.hypothesis].succeeded == 1) {
         confirmedRank = hypotheses[entry.hypothesis].rank;
     }
@@ -276,15 +277,33 @@ bool DeblurTries::GoesOnBeyond(uint64_t format, int first, int last) const {
            profile[std::clamp(elements[last].end + reach, 0, count - 1)] > limit;
 }
 
-// A check digit lets one wrong EAN/UPC text in ten pass.
+// Whether no other characters would look clearly more like the bars than those of a Code 128 text.
+bool ExplainsCode128(std::span<const double> profile, const std::vector<int>& counts, bool isMirrored,
+                     const std::vector<double>& borders) {
+    constexpr int kCharacterModules = 11, kStopModules = 13;
+    constexpr double kClearlyBetter = 0.35;  // of the misfit; right characters under a scratch stay above
+    std::optional<ProfileFit> fit = ProfileFit::Lay(profile, counts, borders);
+    if (!fit) return false;
+    OnedFragmentParams characters;
+    SelectFragmentDecoder(BF_CODE_128)->FillFragmentParams(characters, 0, 0);
+    const int end = fit->Size() - (isMirrored ? 0 : kStopModules);
+    for (int first = isMirrored ? kStopModules : 0; first < end; first += kCharacterModules) {
+        if (!fit->IsBestOf(characters, first, !isMirrored, isMirrored, kClearlyBetter)) return false;
+    }
+    return true;
+}
+
+// A check digit lets one wrong EAN/UPC text in ten pass, and many combinations are tried for the other formats.
 bool DeblurTries::HasPlausibleWidths(const matrixcore::Result& result, int first, int last) const {
     constexpr uint64_t kEanUpc = BF_EAN_13 | BF_UPC_A | BF_EAN_8 | BF_UPC_E;
-    if ((result.format & (kEanUpc | BF_GS1_DATABAR)) == 0) return true;
+    if ((result.format & (kEanUpc | BF_GS1_DATABAR | BF_CODE_128)) == 0) return true;
     std::vector<int> counts = result.moduleWidths;
     if (result.mirrored) std::reverse(counts.begin(), counts.end());
     const std::span<const double> profile(engine.m_profile, engine.m_profileCount);
     if (result.format & BF_GS1_DATABAR) return ExplainsDataBar(profile, engine.m_elements, first, counts);
-    return ExplainsProfile(profile, counts, result.format, result.mirrored, BordersOf(engine.m_elements, first, last));
+    const std::vector<double> borders = BordersOf(engine.m_elements, first, last);
+    if (result.format == BF_CODE_128) return ExplainsCode128(profile, counts, result.mirrored, borders);
+    return ExplainsProfile(profile, counts, result.format, result.mirrored, borders);
 }
 
 // Checks a reading and hands it on. False: dropped.

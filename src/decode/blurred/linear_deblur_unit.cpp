@@ -93,7 +93,9 @@ private:
     void KeepVerdict();
 
     void MapToSource();
+    OVQuadPoints ReachThroughZone() const;
     void PlaceLinearResult();
+    bool IsOneOfSeveral() const;
     void PlaceDataBarResult();
 
     MultiThreadUnit& unit;
@@ -307,7 +309,7 @@ void LinearDeblurring::ReadBands() {
 }
 
 // Up and down the symbol reaches as far as its zone.
-void LinearDeblurring::PlaceLinearResult() {
+OVQuadPoints LinearDeblurring::ReachThroughZone() const {
     OVQuadPoints read;
     for (int i = 0; i < 4; ++i) {
         const matrixcore::ResultPoint& point = *result->resultPoints[i];
@@ -326,26 +328,36 @@ void LinearDeblurring::PlaceLinearResult() {
     CalcLinesIntersection(right, top, read[1]);
     CalcLinesIntersection(right, bottom, read[2]);
     CalcLinesIntersection(left, bottom, read[3]);
-    for (int i = 0; i < 4; ++i) {
-        result->resultPoints[i]->setX(static_cast<float>(read[i].x));
-        result->resultPoints[i]->setY(static_cast<float>(read[i].y));
-    }
+    return read;
+}
+
+void LinearDeblurring::PlaceLinearResult() {
+    SetResultCornerPoints(*result, ReachThroughZone());
     result->setOrientation((area.GetAngle() + (result->mirrored ? 180 : 0)) % 360);
     result->setModuleSize(static_cast<int>(result->moduleSize / scale));
 }
 
 void LinearDeblurring::PlaceDataBarResult() {
     constexpr int kRowHeightOfFullSymbol = 25;  // modules
-    if (result->format == BF_GS1_DATABAR_OMNIDIRECTIONAL &&
-        area.moduleSize * kRowHeightOfFullSymbol * scale > uprightHeight)
+    if (result->format == BF_GS1_DATABAR_OMNIDIRECTIONAL && result->moduleSize * kRowHeightOfFullSymbol > uprightHeight)
         result->format = BF_GS1_DATABAR_TRUNCATED;
     const OVQuadPoints& v = area.GetVertices();
     const OVRotatedRect size(v, area.GetAngle());
     result->setOrientation((area.GetOrientationAngle(360) + (result->mirrored ? 180 : 0)) % 360);
     result->setWidth(static_cast<int>(size.width));
     result->height = static_cast<int>(size.height);
-    result->setModuleSize(MathUtils::round(area.moduleSize));
-    SetResultCornerPoints(*result, result->mirrored ? OVQuadPoints{v[2], v[3], v[0], v[1]} : v);
+    result->setModuleSize(MathUtils::round(static_cast<float>(result->moduleSize / scale)));
+    SetResultCornerPoints(*result, IsOneOfSeveral()   ? ReachThroughZone()
+                                   : result->mirrored ? OVQuadPoints{v[2], v[3], v[0], v[1]}
+                                                      : v);
+}
+
+// Codes that stand close together may come as one zone.
+bool LinearDeblurring::IsOneOfSeveral() const {
+    constexpr float kMostOfZone = 0.6f;
+    const auto& points = result->resultPoints;
+    return points.size() == 4 &&
+           std::abs(points[1]->getX() - points[0]->getX()) < kMostOfZone * static_cast<float>(upright->GetCols());
 }
 
 void LinearDeblurring::MapToSource() {

@@ -77,6 +77,8 @@ TEST(LinearDeblurUnit, BlurredCodesAreReadWithTheirCorners) {
                                            {"enlarged", BF_EAN_13, 2.2, 0.7, 0},
                                            {"EAN-8", BF_EAN_8, 4, 0.75, 0},
                                            {"UPC-A", BF_UPC_A, 4, 0.75, 0},
+                                           {"UPC-E", BF_UPC_E, 4, 0.75, 0},
+                                           {"UPC-E upside down", BF_UPC_E, 4, 0.75, 180},
                                            {"EAN-13 on a can", BF_EAN_13, 4, 0.6, 0, 20},
                                            {"UPC-A on a can", BF_UPC_A, 4, 0.6, 0, -20}}) {
         testing::SymbolPicture picture = Draw(c.format, c.modulePixels, c.blurModules, c.degrees);
@@ -102,6 +104,19 @@ TEST(LinearDeblurUnit, DataBarCodesAreReadAfterPlainLinearOnes) {
     EXPECT_NE(result->text.find("0950110153001"), std::string::npos) << result->text;
 }
 
+TEST(LinearDeblurUnit, ADataBarCodeLeavesRoomForItsNeighbours) {
+    std::mt19937 random(testing::TestSeed(6));
+    testing::DrawnSymbol row = testing::DrawSymbol({"29", "0950110153001", {}});
+    const cv::Mat gap(row.modules.rows, 12, row.modules.type(), cv::Scalar(255));
+    cv::hconcat(std::vector<cv::Mat>{row.modules, gap, row.modules, gap, row.modules}, row.modules);
+    Zone zone(testing::MakePicture(row, {.blurModules = 0.5}, random));
+    zone.located.area.formats.groups = BFG_DATABAR;
+    const auto result = zone.Read(BF_GS1_DATABAR);
+    ASSERT_TRUE(result);
+    constexpr float kSymbol = 96 * 4;  // pixels
+    EXPECT_NEAR(std::abs(result->resultPoints[1]->getX() - result->resultPoints[0]->getX()), kSymbol, 20);
+}
+
 // A zone that covers one printed row only is cut in two all the same, and the check value fits by chance.
 TEST(LinearDeblurUnit, AStackedDataBarTextNeedsBothOfItsRows) {
     LVXModuleLoader::Instance().FillOnce(FillModuleFunctionTable);
@@ -122,6 +137,25 @@ TEST(LinearDeblurUnit, AStackedDataBarTextNeedsBothOfItsRows) {
         const auto result = zone.Read(BF_GS1_DATABAR);
         ASSERT_EQ(bool(result), !c.showsOneRow) << c.data << " " << c.blurModules;
         if (result) EXPECT_EQ(result->text.substr(0, 13), c.data);
+    }
+}
+
+// Many combinations of characters are tried, and the check character of some fits by chance.
+TEST(LinearDeblurUnit, AScratchMakesNoOtherText) {
+    struct Case {
+        const char* data;
+        int scratchedModule;
+        uint8_t grey;
+        double blurModules;
+    };
+    for (const Case& c : std::vector<Case>{
+             {"K35RVHP", 90, 255, 0.5}, {"XT75MM5", 48, 255, 0.5}, {"ETQ54MN", 91, 0, 0.7}, {"QDLBLDQ", 93, 0, 0.7}}) {
+        testing::DrawnSymbol symbol = testing::DrawSymbol({"20", c.data, {}});
+        symbol.modules.colRange(c.scratchedModule, c.scratchedModule + 2) = c.grey;
+        std::mt19937 random(8);
+        const auto result =
+            Zone(testing::MakePicture(symbol, {.blurModules = c.blurModules}, random)).Read(BF_CODE_128);
+        EXPECT_TRUE(!result || result->text == c.data) << c.data << " gives " << result->text;
     }
 }
 

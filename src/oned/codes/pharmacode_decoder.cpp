@@ -83,7 +83,8 @@ public:
         constexpr double kSpreadOfSpaces = 0.5;
         constexpr size_t kMostBars = 16, kFewestSpaces = 4;
         if (mBars.size() > kMostBars || mSpaces.size() < (mReadsShort ? 1 : kFewestSpaces)) return {};
-        if (!AreEquallyWide(mSpaces, kSpreadOfSpaces) || !HasPaperAtEnds(kPaper)) return {};
+        if (!AreEquallyWide(mSpaces, kSpreadOfSpaces) || !HasPaperAtEnds(mReadsShort ? kPaperOfShortCodes : kPaper))
+            return {};
         const std::optional<float> limit = FindLimitOfNarrowBars();
         if (!limit) return {};
         std::vector<int> narrowBars, wideBars, scores;
@@ -120,18 +121,21 @@ private:
         return difference <= kMostDifference * pitch ? std::optional<float>(middle) : std::nullopt;
     }
 
-    // Only their share of ink tells which kind they are. Fences and letters have such bars too, but seldom stand free.
+    // Only their share of ink tells which kind they are. Letters have thin bars too, but seldom stand free.
     std::optional<float> FindLimitOfEqualBars() const {
         constexpr double kSpreadOfBars = 0.4;
-        constexpr float kPaperOfEqualBars = 2, kInkSpread = 0.35f;  // spaces; modules
-        if (!AreEquallyWide(mBars, kSpreadOfBars) || (!mReadsShort && !HasPaperAtEnds(kPaperOfEqualBars))) return {};
+        constexpr float kPaperOfThinBars = 2, kInkSpread = 0.35f;  // spaces; modules
+        if (!AreEquallyWide(mBars, kSpreadOfBars)) return {};
         const float bar = Mean(mBars), ink = bar / (bar + mSpace);
-        if (std::abs(ink * (kNarrow + kGap) - kNarrow) <= kInkSpread) return static_cast<float>(INT_MAX);
+        if (std::abs(ink * (kNarrow + kGap) - kNarrow) <= kInkSpread) {
+            return mReadsShort || HasPaperAtEnds(kPaperOfThinBars) ? std::optional<float>(INT_MAX) : std::nullopt;
+        }
         if (std::abs(ink * (kWide + kGap) - kWide) <= kInkSpread) return 0.0f;
         return {};
     }
 
-    static constexpr float kPaper = 0.8f;  // spaces
+    // Spaces. The pictures of small zones have small margins.
+    static constexpr float kPaper = 0.8f, kPaperOfShortCodes = 0.4f;
 
     const std::span<const SegmentInfo> mRuns;
     const bool mReadsShort;

@@ -380,7 +380,7 @@ void DeblurAztecCode::DecodeSymbol() {
     using matrixcore::ResultPoint;
     const std::vector<OVRef<ResultPoint>> corners = GetCornersInSource();
     const auto side = [&](size_t a, size_t b) { return ResultPoint::distance(*corners[a], *corners[b]); };
-    mResult = matrixcore::MakeMatrixResult(*decoded, corners, BF_AZTEC, int(mModuleSize + 0.5f),
+    mResult = matrixcore::MakeMatrixResult(*decoded, corners, BF_AZTEC, MathUtils::round(float(mModuleSize / mScale)),
                                            int((side(0, 1) + side(2, 3)) / 2), int((side(3, 0) + side(1, 2)) / 2), 0,
                                            decoded->getRawBytes());
     const int modules = int(mBitMatrix->width);

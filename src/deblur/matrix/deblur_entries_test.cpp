@@ -156,6 +156,7 @@ TEST(DeblurEntries, ReadBlurredAztecCodes) {
         RunDeblurAztecCode(result, zone.grey.get(), zone.rect, BullsEyeOf(zone, c.isFullRange ? 13 : 9, pixels),
                            c.isFullRange, nullptr, nullptr);
         ASSERT_EQ(TextOf(result), c.symbol.symbol.data) << c.symbol.name;
+        EXPECT_EQ(result->moduleSize, c.symbol.modulePixels) << c.symbol.name;
         for (const auto& corner : result->resultPoints) {
             const float x = corner->getX(), y = corner->getY();
             EXPECT_LT(std::min(std::abs(x - float(zone.rect.left)), std::abs(x - float(zone.rect.right))), pixels);

@@ -30,9 +30,23 @@ SymbolPicture BendPicture(const SymbolPicture& flat, const Bend& bend) {
         }
     }
     SymbolPicture bent = flat;
+    bent.image.release();  // else both would share their pixels
     cv::remap(flat.image, bent.image, places, {}, cv::INTER_LINEAR, cv::BORDER_REPLICATE);
     for (cv::Point2f& corner : bent.corners) corner = BentPlaceOf(corner, size, bend);
     return bent;
+}
+
+void PutTextAround(SymbolPicture& flat, double quietModules, std::mt19937& random) {
+    constexpr double kLineModules = 3;
+    const cv::Size size = flat.image.size();
+    PageDrawer page(size.width, size.height);
+    page.AddTextBlock({0, 0, size.width, size.height}, int(kLineModules * flat.modulePixels), random);
+    const float quiet = float(quietModules * flat.modulePixels);
+    const cv::Rect code(cv::Point(flat.corners[0] - cv::Point2f(quiet, quiet)),
+                        cv::Point(flat.corners[2] + cv::Point2f(quiet, quiet)));
+    cv::Mat text = page.Finish(0, 0, 0, random);
+    flat.image(code).copyTo(text(code));
+    flat.image = text;
 }
 
 }  // namespace orvane::testing

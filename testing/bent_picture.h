@@ -15,4 +15,7 @@ cv::Point2f BentPlaceOf(cv::Point2f flat, cv::Size picture, const Bend& bend);
 // The picture on bent paper, with the corners where they then lie.
 SymbolPicture BendPicture(const SymbolPicture& flat, const Bend& bend);
 
+// Fills an upright picture with lines of text, except for the code and this much around it.
+void PutTextAround(SymbolPicture& flat, double quietModules, std::mt19937& random);
+
 }  // namespace orvane::testing

@@ -57,5 +57,29 @@ TEST(BentReading, CodesAreReadWhereTheSettingsAskForIt) {
     }
 }
 
+TEST(BentReading, TextAroundACodeMovesNoCorner) {
+    PageReader reader(MakeSettingsForBentCodes("DRM_DEWRINKLE"));
+    const struct {
+        const char *symbology, *version, *text;
+        double quietModules, bendPixels;
+        uint32_t seed;  // of the text around
+    } cases[] = {{"58", "--vers=2", "bent code 35000105", 4, 20, 128},
+                 {"58", "--vers=3", "bent code 72000216", 4, 8, 165},
+                 {"71", "--vers=7", "bent code 47000141", 2, 16, 140}};
+    for (const auto& [symbology, version, text, quietModules, bendPixels, seed] : cases) {
+        std::mt19937 random(seed);
+        Look look;
+        look.modulePixels = 8;
+        look.marginModules = 14;
+        SymbolPicture flat = MakePicture(DrawSymbol({symbology, text, {version}}), look, random);
+        PutTextAround(flat, quietModules, random);
+        const SymbolPicture bent = BendPicture(flat, {bendPixels, bendPixels});
+        const std::vector<ReadCode> codes = reader.Read(bent.image);
+        ASSERT_EQ(codes.size(), 1u) << text;
+        EXPECT_EQ(codes[0].text, text);
+        EXPECT_LE(LargestCornerDistance(bent.corners, codes[0].corners), 2 * look.modulePixels) << text;
+    }
+}
+
 }  // namespace
 }  // namespace orvane::testing

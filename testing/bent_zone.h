@@ -12,15 +12,17 @@
 
 namespace orvane::testing {
 
-// A matrix code on bent paper, cut out, with the zone that names its corners.
+// A matrix code on bent paper, cut out, with the zone that names its corners. Text may reach up to its quiet zone.
 struct BentZone {
-    BentZone(const DrawnSymbol& symbol, double modulePixels, double bendPixels, uint32_t groups)
+    BentZone(const DrawnSymbol& symbol, double modulePixels, double bendPixels, uint32_t groups,
+             double quietModules = 0)
         : bend{bendPixels, bendPixels}, columns(symbol.modules.cols), rows(symbol.modules.rows) {
         std::mt19937 random(3);
         Look look;
         look.modulePixels = modulePixels;
-        look.marginModules = 6;
+        look.marginModules = 6 + quietModules;
         flat = MakePicture(symbol, look, random);
+        if (quietModules > 0) PutTextAround(flat, quietModules, random);
         picture = BendPicture(flat, bend);
         grey = ToMatrix(picture.image);
         area = MakeOVRefOfObject<lvx::LVX_CodeArea>(grey->GetCols(), grey->GetRows());

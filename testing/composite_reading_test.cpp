@@ -91,6 +91,14 @@ TEST(CompositeReading, BothPartsMakeOneText) {
     EXPECT_LE(lost, 1);
 }
 
+// The component is as wide as the code below it and looks like more of it.
+TEST(CompositeReading, StackedDataBarBelowALongText) {
+    constexpr int kPictures = 12;
+    std::mt19937 random(TestSeed(1));
+    const CompositeKind kind{"LongText", "137", "0950110153001", "09501101530010", {"--mode=2"}};
+    EXPECT_GE(MeasureRate(kind, {.modulePixels = 3}, 8, kPictures, random).right, kPictures - 2);
+}
+
 void PrintTo(const CompositeKind& kind, std::ostream* out) { *out << kind.name; }
 
 class SlowCompositeReading : public ::testing::TestWithParam<CompositeKind> {};

@@ -41,6 +41,25 @@ TEST(LocalizationMode, FindsItsCodesAlone) {
     }
 }
 
+// Texture tells where a code lies, but not which of its sides are the finder.
+TEST(LocalizationMode, StatisticsFindDataMatrixCodesThatAreAskedForAlone) {
+    constexpr int kPictures = 20, kLeastRead = 12;
+    Json::Value settings;
+    std::istringstream(MakeSettingsOfOneMode("LM_STATISTICS")) >> settings;
+    Json::Value& formats = settings["BarcodeReaderTaskSettingOptions"][0]["BarcodeFormatIds"];
+    formats.clear();
+    formats.append("BF_DATAMATRIX");
+    PageReader reader(settings.toStyledString());
+    std::mt19937 random(TestSeed(2));
+    const DrawnSymbol symbol = DrawSymbol({"71", "Some text for sixteen", {}});
+    int read = 0;
+    for (int i = 0; i < kPictures; ++i) {
+        const Look look{.modulePixels = 6, .degrees = 360. * i / kPictures, .noiseSigma = 2};
+        read += static_cast<int>(reader.Read(MakePicture(symbol, look, random).image).size());
+    }
+    EXPECT_GE(read, kLeastRead);
+}
+
 // Bars that a frame joins are spaces in a body of ink, as in many a picture: they count only where they are expected.
 TEST(LocalizationMode, LinesFindFramedBarsWhenToldSo) {
     constexpr int kFrame = 12;

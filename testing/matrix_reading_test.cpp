@@ -138,6 +138,21 @@ TEST(MatrixReading, MicroPdf417OfFewRows) {
     }
 }
 
+// Nothing but the plain bars at its ends may tell a flat symbol.
+TEST(MatrixReading, FlatMicroPdf417) {
+    constexpr int kPictures = 60, kLeastRead = 47;
+    std::mt19937 random(TestSeed(6));
+    PageReader reader(4);
+    int read = 0;
+    for (int i = 0; i < kPictures; ++i) {
+        const std::string text = LettersOf(5, random);
+        DrawnSymbol symbol = DrawSymbol({"84", text, {"--cols=4"}});
+        cv::resize(symbol.modules, symbol.modules, {symbol.modules.cols, 8}, 0, 0, cv::INTER_NEAREST);  // of 4 rows
+        read += ReadOnly(reader, MakePicture(symbol, {.degrees = 360. * i / kPictures}, random).image) == text;
+    }
+    EXPECT_GE(read, kLeastRead);
+}
+
 // A worn corner is paper: the rows there lack the pattern that tells where they begin or end.
 TEST(MatrixReading, MicroPdf417WithAWornCorner) {
     constexpr double kWornShare = 0.25;
@@ -229,7 +244,8 @@ TEST(MatrixReading, DotCodeAsCamerasShowIt) {
     std::mt19937 random(TestSeed(6));
     PageReader reader(4);
     for (const Look& look :
-         {Look{.modulePixels = 4}, Look{.modulePixels = 5, .degrees = 90}, Look{.modulePixels = 6, .degrees = 6},
+         {Look{.modulePixels = 4}, Look{.modulePixels = 5, .degrees = 90}, Look{.modulePixels = 5, .degrees = 6},
+          Look{.modulePixels = 5, .degrees = 98}, Look{.modulePixels = 6, .degrees = 6},
           Look{.modulePixels = 6, .degrees = 33, .perspective = 0.04},
           Look{.modulePixels = 12, .degrees = 200, .noiseSigma = 10}}) {
         EXPECT_EQ(ReadDotCode(reader, "LOT 12345", look, random), "LOT 12345")
@@ -277,6 +293,19 @@ void ExpectDataMatrixSizes(const std::vector<int>& versions) {
 }
 
 TEST(MatrixReading, LongDataMatrixCodes) { ExpectDataMatrixSizes({30, 31, 34, 36, 37, 38, 48}); }
+
+// At these angles the modules are counted anew along the timing patterns.
+TEST(MatrixReading, NoDataMatrixOfASizeThatWasNotAskedFor) {
+    std::mt19937 random(TestSeed(6));
+    Json::Value options;
+    options.append("DMS_SQUARE");
+    PageReader reader(MakeSettings("DataMatrixSizeOptions", options));
+    for (const auto& [text, degrees] : {std::pair{"GEI", 33}, {"LCL", 249}, {"EDS", 294}}) {
+        const DrawnSymbol symbol = DrawSymbol({"71", text, {"--vers=46"}});  // 40 x 26 modules
+        const Look look{.degrees = double(degrees)};
+        EXPECT_EQ(ReadOnly(reader, MakePicture(symbol, look, random).image), "(nothing)") << degrees;
+    }
+}
 
 TEST(MatrixReading, DataMatrixOfTheOldLevels) {
     std::mt19937 random(TestSeed(6));

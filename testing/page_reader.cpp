@@ -47,7 +47,11 @@ std::string MakeUsualSettings(int threads, int timeLimitMs) {
     Json::Value settings;
     std::istringstream(host::kDefaultTemplate) >> settings;
     for (Json::Value& lumora : settings["LumoraTemplates"]) lumora["Timeout"] = timeLimitMs;
-    for (Json::Value& task : settings["BarcodeReaderTaskSettingOptions"]) task["MaxThreadsInOneTask"] = threads;
+    Json::Value& task = settings["BarcodeReaderTaskSettingOptions"][0];
+    task["MaxThreadsInOneTask"] = threads;
+    task["BarcodeFormatIds"] = Json::arrayValue;
+    task["BarcodeFormatIds"].append("BF_ALL");
+    task["BarcodeFormatSpecificationNameArray"].resize(1);  // texts of any form, and add-ons
     return settings.toStyledString();
 }
 
@@ -76,9 +80,9 @@ std::string MakeSettingsOfOneMode(const char* localizationMode, const char* debl
     return settings.toStyledString();
 }
 
-PageReader::PageReader(const std::string& settings) : mSession(kExports) {
+PageReader::PageReader(const std::string& settings, const std::string& templateName) : mSession(kExports) {
     std::string message;
-    const int code = mSession.Open(settings, "", message);
+    const int code = mSession.Open(settings, templateName, message);
     if (code != EC_OK) throw std::runtime_error("settings refused: " + message);
 }
 

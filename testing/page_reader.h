@@ -14,7 +14,7 @@ struct ReadCode {
     Corners corners;
 };
 
-// The reading program's own settings.
+// The reading program's own settings, but with every format and any text of theirs.
 std::string MakeUsualSettings(int threads, int timeLimitMs = 10000);
 
 // The same for these formats alone.
@@ -28,7 +28,7 @@ std::string MakeSettingsOfOneMode(const char* localizationMode, const char* debl
 class PageReader {
 public:
     explicit PageReader(int threads) : PageReader(MakeUsualSettings(threads)) {}
-    explicit PageReader(const std::string& settings);
+    explicit PageReader(const std::string& settings, const std::string& templateName = "");
     std::vector<ReadCode> Read(const cv::Mat& picture);  // until the time limit
     std::vector<ReadCode> ReadFile(const std::string& path);
 

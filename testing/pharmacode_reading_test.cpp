@@ -103,16 +103,36 @@ TEST(CodesWithoutTop, AreReadAsThePageStands) {
     }
 }
 
-TEST(PharmacodePages, FewBarsAreReadWhereNothingElseIsWanted) {
+TEST(PharmacodePages, FewBarsAreReadWhereTheFormatIsNamed) {
     std::mt19937 random(TestSeed(1));
-    PageReader pharmacodes(MakeSettingsFor({"BF_PHARMACODE_ONE_TRACK"})), all(1);
+    PageReader alone(MakeSettingsFor({"BF_PHARMACODE_ONE_TRACK"})), all(1),
+        besideOthers(MakeSettingsFor({"BF_DEFAULT", "BF_PHARMACODE_ONE_TRACK"}));
     for (const char* value : {"7", "30"}) {  // three and four bars
-        const Look look{.modulePixels = 5, .degrees = 17, .blurModules = 0.2, .noiseSigma = 4};
-        const cv::Mat picture = MakePicture(DrawSymbol({"51", value, {}}, 30), look, random).image;
-        const std::vector<ReadCode> codes = pharmacodes.Read(picture);
-        ASSERT_EQ(codes.size(), 1u) << value;
-        EXPECT_EQ(codes[0].text, value);
-        EXPECT_TRUE(all.Read(picture).empty()) << "they look like letters";
+        for (const double degrees : {0, 17}) {
+            const Look look{.modulePixels = 5, .degrees = degrees, .blurModules = 0.2, .noiseSigma = 4};
+            const cv::Mat picture = MakePicture(DrawSymbol({"51", value, {}}, 30), look, random).image;
+            for (PageReader* reader : {&alone, &besideOthers}) {
+                const std::vector<ReadCode> codes = reader->Read(picture);
+                ASSERT_EQ(codes.size(), 1u) << value;
+                EXPECT_EQ(codes[0].text, value);
+            }
+            EXPECT_TRUE(all.Read(picture).empty()) << "they look like letters";
+        }
+    }
+}
+
+// Nothing in them shows how wide the others would be.
+TEST(PharmacodePages, WideBarsAloneKeepTheirValue) {
+    std::mt19937 random(TestSeed(1));
+    PageReader reader(1);
+    for (const char* value : {"62", "510", "131070"}) {
+        for (const double modulePixels : {2.5, 4.3, 6.0}) {
+            const Look look{.modulePixels = modulePixels, .blurModules = 0.2};
+            const std::vector<ReadCode> codes =
+                reader.Read(MakePicture(DrawSymbol({"51", value, {}}, 40), look, random).image);
+            ASSERT_EQ(codes.size(), 1u) << value << " at " << modulePixels;
+            EXPECT_EQ(codes[0].text, value) << modulePixels;
+        }
     }
 }
 

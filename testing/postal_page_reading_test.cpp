@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 
@@ -80,6 +81,36 @@ TEST(PostalPageReading, CodesOnTheirSideBeginAtTheirFirstBar) {
         EXPECT_EQ(codes[0].text, "SN34RD1A");
         EXPECT_LT(cv::norm(codes[0].corners[0] - picture.corners[0]), 4 * look.modulePixels) << degrees;
     }
+}
+
+TEST(PostalPageReading, LinesFindEveryCodeOfARow) {
+    std::mt19937 random(TestSeed(6));
+    std::vector<cv::Mat> codes;
+    for (const char* digits : {"11532871", "59703848", "27479267"}) {
+        codes.push_back(MakePicture(DrawSymbol({"63", digits, {}}, 8), {.modulePixels = 3}, random).image);
+    }
+    cv::Mat row;
+    cv::hconcat(codes, row);
+    EXPECT_EQ(PageReader(MakeSettingsOfOneMode("LM_LINES")).Read(row).size(), codes.size());
+}
+
+// Letters close above and below come into the group of bars, and where these lean, tall ones don't stand above themselves.
+TEST(PostalPageReading, LeaningCodesBetweenLinesOfPrint) {
+    constexpr int kPages = 40, kFewestRead = 24;
+    std::mt19937 random(TestSeed(6));
+    PageReader reader(MakeSettingsOfOneMode("LM_CONNECTED_BLOCKS"));
+    int read = 0;
+    for (int i = 0; i < kPages; ++i) {
+        PageDrawer page(700, 300);
+        const Look look{.modulePixels = 4, .shear = -0.3 + 0.6 * i / kPages};
+        const Corners corners = page.Add(DrawSymbol({"40", "123456789", {}}, 8), look, {350, 150}, random);
+        const int gap = 6 + int(random() % 8);
+        page.AddTextBlock({150, int(corners[0].y) - gap - 60, 400, 60}, 20, random);
+        page.AddTextBlock({150, int(corners[2].y) + gap, 400, 40}, 20, random);
+        const std::vector<ReadCode> codes = reader.Read(page.Finish(0.6, 0, 3, random));
+        read += std::ranges::any_of(codes, [](const ReadCode& code) { return code.text == "1234567895"; });
+    }
+    EXPECT_GE(read, kFewestRead);
 }
 
 TEST(SlowPostalPageReading, Rates) {

@@ -109,6 +109,24 @@ TEST(ScanDirectlyMode, GoesOnBesideAFoundCode) {
               (std::vector<std::string>{"code 0", "code 1", "code 2"}));
 }
 
+// Crisp codes of two widths look as even as a fence.
+TEST(ScanDirectlyMode, ReadsAPageOfCrispCodes) {
+    constexpr int kModule = 3, kMargin = 40;
+    const std::vector<std::string> texts{"1234567890", "2345678901", "3456789012", "4567890123"};
+    PageReader reader(MakeSettingsForMode("LM_SCAN_DIRECTLY"));
+    for (const char* symbology : {"3", "8"}) {
+        std::vector<cv::Mat> codes;
+        for (const std::string& text : texts) {
+            cv::Mat& code = codes.emplace_back();
+            cv::resize(DrawSymbol({symbology, text, {}}).modules, code, {}, kModule, kModule, cv::INTER_NEAREST);
+            cv::copyMakeBorder(code, code, kMargin, kMargin, kMargin, kMargin, cv::BORDER_CONSTANT, 255);
+        }
+        cv::Mat page;
+        cv::vconcat(codes, page);
+        EXPECT_EQ(TextsOf(reader.Read(page)), texts) << symbology;
+    }
+}
+
 TEST(ScanDirectlyMode, ReadsLowCodesAboveEachOtherWhenTheyAreExpected) {
     constexpr int kMargin = 40, kHeight = 12, kModule = 2;
     const std::vector<std::string> texts{"low 1", "low 2", "low 3"};

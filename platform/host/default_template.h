@@ -2,6 +2,6 @@
 
 namespace orvane::host {
 
-extern const char* const kDefaultTemplate;  // reads every format
+extern const char* const kDefaultTemplate;
 
 }  // namespace orvane::host

@@ -177,6 +177,20 @@ TEST(ClassifyContours, DataMatrixByItsTimingSides) {
     }
 }
 
+// With two pixels a module, blur alone makes one run half as long again as the next.
+TEST(ClassifyContours, BlurredDataMatrixCodesOfSmallModules) {
+    constexpr int kVersions = 8, kFewestAccepted = 16;  // of 24
+    int accepted = 0;
+    for (int version = 1; version <= kVersions; ++version) {
+        for (const double degrees : kTurns) {
+            const Scene scene =
+                Classify({"71", "12", {"--vers=" + std::to_string(version)}}, Poor(degrees, 2.2, 1.1, 2));
+            accepted += static_cast<int>(AcceptedDataMatrix(*scene.contours).size());
+        }
+    }
+    EXPECT_GE(accepted, kFewestAccepted);
+}
+
 TEST(ClassifyContours, BarsOfLinearCodes) {
     struct Case {
         const char* name;

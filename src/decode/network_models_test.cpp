@@ -78,10 +78,32 @@ TEST(DeblurModel, ZonesComeOutUprightInTheInputOfTheNetwork) {
         EXPECT_NEAR(sharp.area->GetVertices()[0].x, expected[0].x, 6) << degrees;
         EXPECT_NEAR(sharp.area->GetVertices()[1].x, expected[1].x, 6) << degrees;
         EXPECT_NEAR(expected[0].y, expected[1].y, 3) << degrees;
+        EXPECT_FALSE(sharp.hasOtherWidths) << degrees;
     }
     const OVRef<OVMatrix> steps = OVTransform::GetIdentityMatrix();
     const auto image = MakeOVRefOfObject<OVMatrix>(400, 400, OVMatrix::k8U, 200);
     EXPECT_FALSE(BarcodeAreaDeblur(models, image, *MakeArea(50, 50, 150, 150, BFG_QR), *steps, {}).image);
+}
+
+TEST(DeblurModel, MadeUpElementsAreNoticed) {
+    constexpr int kWidth = 400, kHeight = 96, kStripe = 8;
+    std::vector<float> stripes;
+    for (int i = 0; i < 3 * kWidth * kHeight; ++i) stripes.push_back(float(i % kWidth / kStripe % 2));
+    const ModelFolder folder("made-up");
+    TinyNetwork network;  // sees even stripes everywhere
+    network.AddAnswer("out", {1, 3, kHeight, kWidth}, stripes, 3);
+    LVX_DnnModel models;
+    models.deblurModels.push_back(MakeOVRefOfObject<LVX_DeblurModelWrapper>(
+        folder.Add("deblur", network.Write({1, 3, kHeight, kWidth}),
+                   R"({"Kind": "deblur", "InputWidth": 400, "InputHeight": 96, "BarcodeFormats": ["BF_ONED"]})")));
+    std::mt19937 random(3);
+    const SymbolPicture picture =
+        MakePicture(DrawSymbol(GetLinearCode(BF_CODE_128).request), {.modulePixels = 3}, random);
+    const OVRef<OVMatrix> steps = OVTransform::GetIdentityMatrix();
+    const DeblurredArea made =
+        BarcodeAreaDeblur(models, ToMatrix(picture.image), *SymbolZone(picture, BFG_LINEAR).area, *steps, {});
+    ASSERT_TRUE(made.image);
+    EXPECT_TRUE(made.hasOtherWidths);
 }
 
 TEST(DeblurModel, ZonesAreFittedBetweenTheFirstAndTheLastRow) {

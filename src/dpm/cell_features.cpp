@@ -50,6 +50,9 @@ float CalcVariation(const Values& values) {
 }  // namespace
 
 CellFeatures ComputeCellFeatures(const ModuleCellSample& cell) {
+    std::array<float, 4> quadrants;
+    std::ranges::transform(cell.quadrants, quadrants.begin(),
+                           [](const GreySum& levels) { return levels.count == 0 ? -1 : levels.Mean(); });
     std::vector<float> outerBlocks;
     for (int i = 0; i < 9; ++i) {
         if (i != 4) outerBlocks.push_back(cell.blockMeans[i]);
@@ -62,6 +65,8 @@ CellFeatures ComputeCellFeatures(const ModuleCellSample& cell) {
             cell.darkDotContrast,
             ScoreAlikeNeighbours(cell.blockMeans),
             2 * CalcMeanAndStdDev(outerBlocks).deviation,
+            quadrants[0] - quadrants[2],
+            quadrants[1] - quadrants[3],
             cell.lightDotContrast,
             cell.darkTailMean,
             static_cast<float>(cell.darkPixelCount),

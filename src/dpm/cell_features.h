@@ -17,14 +17,20 @@ enum class CellFeature {
     kDarkDot,
     kAlikeNeighbours,  // blocks around the darkest place that are as dark
     kBlockSpread,
+    kFallingDifference,  // upper left less lower right quadrant
+    kRisingDifference,   // upper right less lower left quadrant
     kLightDot,
     kDarkTail,
     kInkPixels,  // from here on: features that only tell what a module isn't
     kInkRoundness,
     kInkOffset,  // of its centre from the cell's, -1 without ink
 };
-constexpr int kCellFeatureCount = 13;
+constexpr int kCellFeatureCount = 15;
 constexpr bool IsCountFeature(CellFeature feature) { return feature >= CellFeature::kInkPixels; }
+// Diagonals are judged, but modules are told by the upright differences, which see the same shadows.
+constexpr bool IsForModules(CellFeature feature) {
+    return feature != CellFeature::kFallingDifference && feature != CellFeature::kRisingDifference;
+}
 
 using CellFeatures = std::array<float, kCellFeatureCount>;
 CellFeatures ComputeCellFeatures(const ModuleCellSample& cell);

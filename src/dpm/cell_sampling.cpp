@@ -165,7 +165,9 @@ private:
                 const int grey = TakePixel(mLine[i], cell);
                 if (IsInk(mLine[i])) ++cell.darkEdgePixelCount;
                 cell.ring.Add(grey);
-                halves[side][i > mLine.size() / 2]->Add(grey);
+                const bool isSecondPart = i > mLine.size() / 2;
+                halves[side][isSecondPart]->Add(grey);
+                cell.quadrants[(side + isSecondPart) % 4].Add(grey);
                 halves[side][2]->Add(grey);
             }
         }
@@ -201,8 +203,10 @@ private:
                 } else {
                     cell.ring.Add(grey);
                 }
-                (topHalf.Holds(at) ? cell.top : cell.bottom).Add(grey);
-                (leftHalf.Holds(at) ? cell.left : cell.right).Add(grey);
+                const bool isTop = topHalf.Holds(at), isLeft = leftHalf.Holds(at);
+                (isTop ? cell.top : cell.bottom).Add(grey);
+                (isLeft ? cell.left : cell.right).Add(grey);
+                cell.quadrants[isTop ? !isLeft : 2 + isLeft].Add(grey);
             }
         }
         if (count > 0) cell.darkCentroid = {static_cast<float>(sumX) / count, static_cast<float>(sumY) / count};

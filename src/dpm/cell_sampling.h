@@ -22,6 +22,7 @@ struct GreySum {
 struct ModuleCellSample {
     OVQuadPoints corners;  // from the top left, clockwise
     GreySum all, inner, ring, top, bottom, left, right;
+    std::array<GreySum, 4> quadrants;                 // by the corner in them
     float darkTailMean = 0, brightTailMean = 0;       // of the darkest and brightest 15 %
     int darkPixelCount = 0, darkEdgePixelCount = 0;   // ink in the binary picture
     std::optional<OVPoint_<float>> darkCentroid;      // of ink that hangs together

@@ -20,9 +20,19 @@ OVQuadPoints OrderCorners(OVQuadPoints corners) {
     return corners;
 }
 
+// Five of nine places have a dot, and every second module is such a place. Letters on lines pass for a grid of dots too,
+// but one of another density. The limits leave room for pitches in whole pixels.
+bool IsFilledWithDots(const LVX_CodeArea& zone) {
+    constexpr double kLeastShare = 0.08, kMostShare = 0.5;
+    const CodeAreaRefinedBounds& bounds = zone.refinedBounds;
+    const double covered = double(bounds.marks.size()) * bounds.pitchA * bounds.pitchB, area = zone.GetArea();
+    return covered >= kLeastShare * area && covered <= kMostShare * area;
+}
+
 }  // namespace
 
 bool CompleteDotCodeZone(const OVRef<OVMatrix>& binary, OVContourImg* contourImage, const OVRef<LVX_CodeArea>& zone) {
+    if (!IsFilledWithDots(*zone)) return false;
     const CodeAreaRefinedBounds& bounds = zone->refinedBounds;
     if (bounds.uncertain && !CodeAreaStandardizer(binary, binary, contourImage, zone).RefineEdges()) return false;
     if (!zone->IsValid() || !zone->IsConvex()) return false;

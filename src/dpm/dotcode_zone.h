@@ -8,7 +8,7 @@
 namespace orvane::lvx {
 
 // Settles what a zone of dots found in a binary image says of itself: edges, corners, module size, angle and format.
-// False when its edges don't hold.
+// False when it isn't filled as a DotCode is, or when its edges don't hold.
 bool CompleteDotCodeZone(const OVRef<OVMatrix>& binary, OVContourImg* contourImage, const OVRef<LVX_CodeArea>& zone);
 
 }  // namespace orvane::lvx

@@ -78,8 +78,9 @@ double CalcGreatestDistance(const Points& points) {
 
 class EdgeLocation {
 public:
-    EdgeLocation(CodeAreaStandardizer& standardizer, const ProjectionMeasures& measures)
+    EdgeLocation(CodeAreaStandardizer& standardizer, const ProjectionMeasures& measures, EdgeScoring scoring)
         : mStandardizer(standardizer),
+          mScoring(scoring),
           mContrast(measures.contrast),
           mHalfCount(std::min(measures.moduleCounts[0], measures.moduleCounts[1]) / 2) {}
 
@@ -92,15 +93,18 @@ public:
     }
 
 private:
+    // Marks of the binary picture give no positions.
+    bool IsOnModuleRow(const OV_LineSegmentEnhanced& line, std::vector<int>& positions) const {
+        if (mScoring == EdgeScoring::kMarks) return mStandardizer.IsEdgeOnMarkRow(line);
+        return mStandardizer.IsEdgeOnModuleRow(line, mContrast, mHalfCount, mModuleSize, positions);
+    }
+
     bool MoveOntoModuleRow(OV_LineSegmentEnhanced& line) {
         constexpr int kMostAttempts = 100;
         std::vector<int> positions;
         for (int attempt = 0; attempt < kMostAttempts; ++attempt) {
             if (mStandardizer.IsTimeUp()) return false;
-            if (mStandardizer.IsEdgeOnModuleRow(line, mContrast, mHalfCount, mModuleSize, positions) &&
-                HasModuleRowInside(line, positions)) {
-                return true;
-            }
+            if (IsOnModuleRow(line, positions) && HasModuleRowInside(line, positions)) return true;
             line.TranslateBasedOnDirection(mInward, mStandardizer.scaleFactor);
         }
         return false;
@@ -110,8 +114,7 @@ private:
         std::vector<int> positionsInside;
         for (int i = 0; i < mModuleSize && !mStandardizer.IsTimeUp(); ++i) {
             line.TranslateBasedOnDirection(mInward, mStandardizer.scaleFactor);
-            if (mStandardizer.IsEdgeOnModuleRow(line, mContrast, mHalfCount, mModuleSize, positionsInside) &&
-                !LieOnDifferentRows(positions, positionsInside, mModuleSize)) {
+            if (IsOnModuleRow(line, positionsInside) && !LieOnDifferentRows(positions, positionsInside, mModuleSize)) {
                 return true;
             }
         }
@@ -154,7 +157,7 @@ private:
     // Looks a module further in, and another one while nothing is found. False when that leads through half the
     // picture.
     bool SweepInward(EdgeRecord& edge, const std::array<int, 2>& extents) {
-        constexpr float kLeastScore = 5;
+        const float leastScore = mScoring == EdgeScoring::kMarks ? 10 : 5;
         const bool isBinary = mStandardizer.markRefinement, isOuterPair = mIndex == 0 || mIndex == 3;
         const int width = mStandardizer.primaryImage->GetCols(), height = mStandardizer.primaryImage->GetRows();
         const float limit = static_cast<float>(std::min(extents[isOuterPair == isBinary], std::max(width, height))) /
@@ -171,17 +174,23 @@ private:
             for (const OV_LineSegmentEnhanced& line : candidates) {
                 EdgeRecord candidate;
                 candidate.line = line;
-                if (mStandardizer.IsInsideFrame(line) && ScoreByProfile(candidate, marks, best.score)) best = candidate;
+                if (mStandardizer.IsInsideFrame(line) && BeatsScore(candidate, marks, best.score)) best = candidate;
             }
             TranslateEdgeCandidates(candidates, mInward, step);
             moved += step;
-            if (moved == window && best.score < kLeastScore) {
+            if (moved == window && best.score < leastScore) {
                 window += mModuleSize;
                 marks = CollectMarks(candidates.front());
             }
         }
-        if (best.score >= kLeastScore) edge = best;
+        if (best.score >= leastScore) edge = best;
         return true;
+    }
+
+    bool BeatsScore(EdgeRecord& candidate, const Points& marks, float scoreToBeat) const {
+        if (mScoring == EdgeScoring::kGrid) return ScoreByProfile(candidate, marks, scoreToBeat);
+        mStandardizer.ScoreEdgeCandidateByMarks(candidate, marks, mModuleSize);
+        return candidate.score > scoreToBeat;
     }
 
     void FillLevels(EdgeRecord& candidate, const std::vector<double>& profile) const {
@@ -292,6 +301,7 @@ private:
     }
 
     CodeAreaStandardizer& mStandardizer;
+    const EdgeScoring mScoring;
     const float mContrast;
     const int mHalfCount;  // of the modules of the shorter side
     int mIndex = 0, mModuleSize = 0, mInward = 0;
@@ -327,12 +337,13 @@ void TranslateEdgeCandidates(std::vector<OV_LineSegmentEnhanced>& candidates, in
 }
 
 bool CodeAreaStandardizer::LocateEdges(std::vector<EdgeRecord>& edges, const OVPoint_<int>& centre,
-                                       const ProjectionMeasures& measures, const EdgeFlags& enabled) {
+                                       const ProjectionMeasures& measures, const EdgeFlags& enabled,
+                                       EdgeScoring scoring) {
     std::array<int, 2> extents;
     for (int i = 0; i < 2; ++i) {
         extents[i] = MathUtils::truncate(edges[i].line.GetMidPoint().DistanceTo(edges[i + 2].line.GetMidPoint()));
     }
-    EdgeLocation location(*this, measures);
+    EdgeLocation location(*this, measures, scoring);
     for (int i = 0; i < 4; ++i) {
         if (enabled[i] && !location.Locate(edges[i], i, centre, extents)) return false;
     }

@@ -69,6 +69,7 @@ public:
                          [](const FeatureVerdict& a, const FeatureVerdict& b) { return a.score > b.score; });
         std::vector<Candidate> candidates;
         for (const FeatureVerdict& verdict : verdicts) {
+            if (!IsForModules(verdict.feature)) continue;
             if (verdict.usable || IsCountFeature(verdict.feature)) candidates.push_back(MakeCandidate(verdict));
         }
         DropContradicting(candidates);

@@ -118,7 +118,7 @@ bool FindDotGrid(DPMDecodeContext& context) {
 }  // namespace
 
 void SearchModuleGrid(DPMDecodeContext& context, bool& useDotGrid) {
-    InitPitches(context);
+    if (context.pitches[0][0] == 0) InitPitches(context);  // a second search begins with what the first one found
     if (useDotGrid && FindDotGrid(context)) return;
     useDotGrid = false;
 

@@ -355,6 +355,7 @@ std::vector<LocalFeatureCandidate> ResolveUncertainByLocalFeatures(ModuleMatrix&
     std::vector<ModuleVotes> votes(uncertain.size());
     for (int k = 0; k < kCellFeatureCount; ++k) {
         const auto feature = static_cast<CellFeature>(k);
+        if (!IsForModules(feature)) continue;
         LocalFeatureCandidate& candidate = candidates.emplace_back(LocalFeatureCandidate{feature, modules, modules});
         size_t decided = 0;
         for (size_t i : uncertain) {

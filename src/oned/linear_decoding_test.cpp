@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <numeric>
 #include <random>
 #include <string>
@@ -177,6 +178,44 @@ TEST(LinearDecoding, AddOnsJoinTheTextOfTheirCode) {
         EXPECT_EQ(result->format, c.format) << c.name;
         const std::string digits(result->rawBytes->data(), result->rawBytes->data() + result->rawBytes->size());
         EXPECT_EQ(digits.find('-'), std::string::npos) << c.name;
+    }
+}
+
+// The zone holds the add-on and the last digit of its code. Bars that resemble the start pattern don't make other
+// digits.
+TEST(LinearDecoding, AddOnsBeginAtTheirStartPattern) {
+    constexpr int kFromLastDigit = 10 + 12 + 20;  // modules: digit and guard, gap, add-on
+    for (int addOn = 10; addOn < 100; ++addOn) {
+        const std::string text = std::to_string(addOn);
+        testing::DrawnSymbol symbol = testing::DrawSymbol({"34", "33385489001+" + text, {"--guarddescent=0"}});
+        symbol.modules = symbol.modules.colRange(symbol.modules.cols - kFromLastDigit, symbol.modules.cols).clone();
+        std::mt19937 random(1);
+        testing::Look look;
+        look.modulePixels = 3;
+        testing::LinearZone zone(testing::MakePicture(symbol, look, random));
+        const OVRef<matrixcore::Result> result = Decode(zone, kAddOnFormats, 1);
+        EXPECT_EQ(result ? result->text : text, text);
+    }
+}
+
+// Every row beside the code shows other digits, as a background may. No text is made up of them.
+TEST(LinearDecoding, RowsThatDisagreeGiveNoAddOn) {
+    constexpr int kHeight = 40, kAddOnModules = 20;
+    const auto draw = [](int addOn) {
+        const std::string data = "590123412345+" + std::to_string(addOn);
+        return testing::DrawSymbol({"13", data, {"--guarddescent=0"}}, kHeight);
+    };
+    testing::DrawnSymbol symbol = draw(10);
+    const auto addOnOf = [](const cv::Mat& row) { return row.colRange(row.cols - kAddOnModules, row.cols); };
+    std::vector<cv::Mat> rows;
+    for (int addOn = 10; addOn < 100; addOn += 2) rows.push_back(draw(addOn).modules.row(kHeight / 2));
+    std::mt19937 random(1);
+    for (int picture = 0; picture < 30; ++picture) {
+        std::shuffle(rows.begin(), rows.end(), random);
+        for (int y = 0; y < symbol.modules.rows; ++y) addOnOf(rows[y]).copyTo(addOnOf(symbol.modules.row(y)));
+        testing::LinearZone zone(testing::MakePicture(symbol, MakeLook(3, 0, random), random));
+        const OVRef<matrixcore::Result> result = Decode(zone, BF_EAN_13, 1);
+        EXPECT_EQ(result ? result->text : "", "5901234123457") << picture;
     }
 }
 

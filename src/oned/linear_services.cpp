@@ -71,6 +71,7 @@ bool ReadSymbol(LVXOnedDecoder& decoder, OVRef<matrixcore::Result>& out) {
         text.text, std::move(bytes), MakeOVRefOfObject<OVArray<unsigned char>>(0),
         std::vector<OVRef<matrixcore::ResultPoint>>(), decoder.mBarcodeFormat, 0, 0, 0, 0);
     out->setConfidence(kCertain);
+    out->setModuleWidths(text.moduleCounts);
     return true;
 }
 

@@ -19,10 +19,15 @@ struct Zone {
 };
 
 // The code alone with some paper, as it is cut out of its page.
-Zone DrawCode(const SymbolRequest& request, double modulePixels, bool isUpsideDown, int spread = 0) {
-    std::mt19937 random(1);
-    const DrawnSymbol symbol = DrawSymbol(request);
+Zone DrawCode(const SymbolRequest& request, double modulePixels, bool isUpsideDown, int spread = 0,
+              bool hasMarksBeside = false) {
+    DrawnSymbol symbol = DrawSymbol(request);
     EXPECT_FALSE(symbol.modules.empty()) << symbol.error;
+    if (hasMarksBeside) {  // as high as the code, and as far from it as its bars from each other
+        for (const uint8_t colour : {255, 0}) {
+            cv::copyMakeBorder(symbol.modules, symbol.modules, 0, 0, 1, 1, cv::BORDER_CONSTANT, colour);
+        }
+    }
     cv::Mat picture;
     cv::resize(symbol.modules, picture, {}, modulePixels, modulePixels, cv::INTER_NEAREST);
     cv::erode(picture, picture, cv::Mat::ones(1, 1 + spread, CV_8U));  // by that much the ink widens the bars
@@ -90,11 +95,42 @@ TEST(MultiStateDecoding, ReadsEveryKindUprightAndUpsideDown) {
     }
 }
 
-TEST(MultiStateDecoding, ReadsTwoTracksWhoseBarsAreWiderThanTheirSpaces) {
-    for (const char* value : {"14955883", "10964731"}) {  // as many bars above as below, and wide gaps
-        const auto result = Decode(DrawCode({"53", value, {}}, 9, false, 1), kAllFormats);
-        ASSERT_TRUE(result) << value;
-        EXPECT_EQ(result->text, value);
+TEST(MultiStateDecoding, ReadsTwoTracksHoweverMuchInkSpreads) {
+    for (const char* value : {"14955883", "10964731", "48169158"}) {  // as many bars above as below, and wide gaps
+        for (const int spread : {0, 1, 2}) {
+            const auto result = Decode(DrawCode({"53", value, {}}, 6, false, spread), kAllFormats);
+            ASSERT_TRUE(result) << value << ", " << spread;
+            EXPECT_EQ(result->text, value) << spread;
+        }
+    }
+}
+
+TEST(MultiStateDecoding, TwoTracksThatLookLikeLettersAreOnlyReadOnRequest) {
+    struct Case {
+        const char* value;
+        bool isRead, isReadOnRequest;
+    };
+    for (const Case& c : std::vector<Case>{{"251", false, true},   // one bar in both tracks, as in "hill" upside down
+                                           {"363", false, false},  // all bars in both: a fence
+                                           {"500", true, true}}) {
+        const Zone zone = DrawCode({"53", c.value, {}}, 4, false);
+        for (const bool readsShort : {false, true}) {
+            DecodeHints hints;
+            hints.formats = kAllFormats;
+            hints.readsShortPharmacodes = readsShort;
+            OVRef<matrixcore::Result> result;
+            DecodeMultiStateCode(result, 0, zone.area.get(), zone.binary.get(), &hints);
+            EXPECT_EQ(result ? result->text : "", (readsShort ? c.isReadOnRequest : c.isRead) ? c.value : "");
+        }
+    }
+}
+
+TEST(MultiStateDecoding, ReadsTwoStateCodesWithAMarkAtEitherEnd) {
+    for (const char* digits : {"12345678", "87654321", "10293847", "99110022", "53535353", "70707070"}) {
+        const SymbolRequest request{"40", digits + std::string("1"), {}};
+        const auto result = Decode(DrawCode(request, 4, false, 0, true), BF_POSTNET);
+        ASSERT_TRUE(result) << digits;
+        EXPECT_TRUE(result->text.starts_with(request.data)) << digits;
     }
 }
 
@@ -141,6 +177,25 @@ TEST(IntelligentMail, PublishedExamplesAndDamage) {
     std::string text;
     bool isUpsideDown = false;
     EXPECT_FALSE(LVXUSPSIntelligentMailDecoder().DecodeStates(text, full, {}, isUpsideDown));
+}
+
+// One in a hundred random bars is corrected to some code; only what a printer writes may count.
+TEST(AustraliaPost, RandomBarsGiveNoDigitsThatNobodyPrints) {
+    constexpr int kTries = 20000, kBars = 37, kFirstDigit = 2, kPastDigits = 22;
+    std::mt19937 random(TestSeed(4));
+    int accepted = 0;
+    for (int i = 0; i < kTries; ++i) {
+        BarStates bars(kBars);
+        for (BarStateRecord& bar : bars) bar.state = static_cast<int>(random() % 4);
+        std::string text;
+        bool isUpsideDown = false;
+        if (!LVXAustralianPostDecoder().DecodeStates(text, bars, {}, isUpsideDown)) continue;
+        ++accepted;
+        for (int bar = kFirstDigit; bar < kPastDigits; bar += 2) {
+            EXPECT_TRUE(bars[bar].state != FS_TRACKER || bars[bar + 1].state == FS_FULL) << text;
+        }
+    }
+    EXPECT_GT(accepted, 0);
 }
 
 TEST(FourStateBars, AreToldByTheirNeighbours) {

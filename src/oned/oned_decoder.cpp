@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "oned/characters/format_families.h"
+#include "oned/results/add_on.h"
 #include "oned/rows/end_records.h"
 #include "platform/base/ovlog.h"
 #include "settings/format_specification.h"
@@ -127,7 +128,9 @@ OVRef<matrixcore::Result> LVXOnedDecoder::DecodePass(bool reverse, bool keepRows
     }
     constexpr uint64_t kReadsEndsAsCharacters = BF_CODE_39 | BF_CODE_39_EXTENDED;
     if (mNoStartStop && !(mBarcodeFormat & kReadsEndsAsCharacters) && !AddMissingEnds(*this)) return {};
-    return DecodeRowPatterns(reverse);
+    const bool isAddOn = (mBarcodeFormat & kAddOnFormats) != 0;
+    const OVRef<matrixcore::Result> result = DecodeRowPatterns(reverse);
+    return result && isAddOn && !IsAddOnSeenOnRows(*this, result->text) ? OVRef<matrixcore::Result>() : result;
 }
 
 }  // namespace orvane::lvx

@@ -30,7 +30,8 @@ TEST(Pharmacode, IsReadFromBothEnds) {
     struct Case {
         std::string value, fromOtherEnd;
     };
-    for (const auto& [value, fromOtherEnd] : std::vector<Case>{{"1234", "1835"}, {"31", "31"}, {"32", "47"}}) {
+    for (const auto& [value, fromOtherEnd] :
+         std::vector<Case>{{"1234", "1835"}, {"31", "31"}, {"32", "47"}, {"510", "510"}}) {
         const testing::DrawnSymbol symbol = testing::DrawSymbol({"51", value, {}}, 40);
         for (float moduleSize : {4.0f, -1.0f}) {
             const OVRef<matrixcore::Result> result = DecodePharmacode(symbol, 0, moduleSize);
@@ -46,6 +47,31 @@ TEST(Pharmacode, IsReadFromBothEnds) {
     }
 }
 
+// Ink widens the bars by a quarter of a module, or makes them as much thinner.
+TEST(Pharmacode, InkChangesNoValue) {
+    struct Case {
+        std::vector<int> quarters;
+        const char* value;
+    };
+    for (const auto& [quarters, value] : std::vector<Case>{
+             {{5, 7, 13, 7, 5, 7, 5, 7, 13}, "40"},
+             {{3, 9, 11, 9, 3, 9, 3, 9, 11}, "40"},
+             {{5, 7, 5, 7, 5, 7, 5, 7, 5}, "31"},
+             {{13, 7, 13, 7, 13, 7, 13, 7, 13}, "62"},
+             {{11, 9, 11, 9, 11, 9, 11, 9, 11}, "62"},
+         }) {
+        std::mt19937 random(testing::TestSeed(1));
+        const testing::Look look{.modulePixels = 1.5, .degrees = 0, .marginModules = 20};
+        testing::LinearZone zone(testing::MakePicture(testing::DrawElements(quarters), look, random));
+        zone.area.moduleSize = 6;
+        DecodeHints hints;
+        hints.formats = BF_PHARMACODE_ONE_TRACK;
+        const OVRef<matrixcore::Result> result = DecodeOneTrackPharmacode(zone.area, zone.binary, hints);
+        ASSERT_TRUE(result) << value;
+        EXPECT_EQ(result->text, value);
+    }
+}
+
 TEST(Pharmacode, OtherStripesAreRefused) {
     const testing::DrawnSymbol code = testing::DrawSymbol({"51", "117480", {}}, 40);
     EXPECT_FALSE(DecodePharmacode(code, 0, 4, BF_CODE_128));
@@ -54,6 +80,8 @@ TEST(Pharmacode, OtherStripesAreRefused) {
     EXPECT_FALSE(DecodePharmacode(testing::DrawSymbol({"51", "12", {}}, 40), 0, 4));     // bars that ran together
     // One space three times as wide as the others, as in codes that lost their thin bars.
     EXPECT_FALSE(DecodePharmacode(testing::DrawElements({1, 2, 3, 2, 1, 6, 1, 2, 3}), 0, 4));
+    EXPECT_FALSE(DecodePharmacode(testing::DrawElements({2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2}), 0, 4));  // a fence
+    EXPECT_FALSE(DecodePharmacode(testing::DrawElements({1, 2, 5, 2, 1, 2, 5, 2, 5, 2, 1}), 0, 4));  // too wide
 }
 
 struct PatchPage {
@@ -112,6 +140,12 @@ TEST(PatchCode, OnlyMarksInTheMarginsCount) {
     EXPECT_EQ(ReadPatch(inside, &margins), "Patch 1");
     large.DrawPatch(patch1, 14, 30);  // a quarter of the page
     EXPECT_EQ(ReadPatch(large, &margins), "");
+
+    PatchPage begun(1000, 1400), going(1000, 1400);  // codes that the page cuts off
+    begun.DrawPatch({5, 2, 5, 2, 2, 2, 2, 2, 5}, 4, 30);
+    going.DrawPatch({2, 2, 5, 2, 5, 2, 2, 2, 2}, 4, 120);  // its fifth bar lies behind the margin
+    EXPECT_EQ(ReadPatch(begun), "");
+    EXPECT_EQ(ReadPatch(going), "");
 }
 
 }  // namespace

@@ -176,6 +176,30 @@ OVRef<DetectionResult> MicroPDF417ScanningDecodeOne(MicroPDF417Context& context,
     return result;
 }
 
+// The last image row that shows the address of the symbol's last row, -1 without one. A single one may be chance.
+int FindEndOfLastRow(const DetectionResultColumn& column, int rows) {
+    const auto isOfLastRow = [rows](const OVRef<Codeword>& codeword) {
+        return codeword && codeword->IsValid() && codeword->rowNumber == rows - 1;
+    };
+    for (size_t i = column.codewords.size(); i-- > 1;) {
+        if (isOfLastRow(column.codewords[i]) && isOfLastRow(column.codewords[i - 1])) return static_cast<int>(i);
+    }
+    return -1;
+}
+
+// A linear code below the symbol, as composite ones have it, looks like more of it.
+void EndAtLastRow(const DetectionResult& result, PointSet& corners) {
+    const int rows = result.metadata->rowCount;
+    int end = FindEndOfLastRow(*result.rightIndicator, rows);
+    if (result.leftIndicator) end = std::max(end, FindEndOfLastRow(*result.leftIndicator, rows));
+    const int bottom = result.box->minY + end,
+              twoModules = (result.minCodewordWidth + result.maxCodewordWidth) / kDataModules;
+    if (end < 0 || result.box->maxY - bottom <= twoModules) return;
+    for (const int i : {2, 3}) {
+        corners[i] = orvane::MakeOVRefOfObject<ResultPoint>(corners[i]->getX(), static_cast<float>(bottom));
+    }
+}
+
 struct Scan {
     std::vector<OVRef<DetectionResult>> results;
     OVRef<PDF417DetectorResult> detectorResult;
@@ -191,7 +215,10 @@ Scan MicroPDF417ScanningDecode(MicroPDF417Context& context, const OVRef<OVMatrix
     for (PointSet& corners : scan.detectorResult->pointSets) {
         if (context.IsStopped()) return scan;
         if (!context.composite) corners = ClampInto(corners, bounds);
-        if (const auto result = MicroPDF417ScanningDecodeOne(context, image, corners)) scan.results.push_back(result);
+        const auto result = MicroPDF417ScanningDecodeOne(context, image, corners);
+        if (!result) continue;
+        EndAtLastRow(*result, corners);
+        scan.results.push_back(result);
     }
     return scan;
 }

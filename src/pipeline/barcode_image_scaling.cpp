@@ -26,6 +26,8 @@ ModuleSizeLimits LimitsFor(uint32_t groups) {
         case BFG_LINEAR:
         case BFG_DATABAR:
         case BFG_LINEAR | BFG_DATABAR:
+            // With two pixels a module and edges in the middle of pixels thin bars are one or three pixels wide.
+            return {10, 6, 3, 4};
         case BFG_POSTAL:
             return {10, 6, 2, 4};
         case BFG_DATAMATRIX:

@@ -4,7 +4,6 @@
 #include <climits>
 #include <cmath>
 
-#include "oned/characters/add_on_text.h"
 #include "oned/scans/direct_scan_decoders.h"
 #include "pipeline/barcode_image_scaling.h"
 #include "pipeline/code_area_transform.h"
@@ -124,17 +123,6 @@ void SettleGeometry(Result& result, const LVX_CodeArea& area, int deblurMode) {
     }
 }
 
-// A UPC-A is reported together with its add-on's digits, without a hyphen between them.
-void ReportAsUpcA(Result& result) {
-    constexpr size_t kShortestWithAddOn = 14;
-    const bool hasAddOn = result.text.size() >= kShortestWithAddOn;
-    if (result.format != BF_EAN_13 || !result.text.starts_with('0')) return;
-    NameEanAsWanted(result, BF_EAN_13 | BF_UPC_A);
-    const size_t separator = result.text.find(kAddOnSeparator);
-    if (hasAddOn && separator != std::string::npos)
-        SetTextWithAddOn(result, std::string(result.text).erase(separator, 1));
-}
-
 }  // namespace
 
 uint64_t ContainerToPublicFormat(const BarcodeFormatContainer& container) {
@@ -175,7 +163,7 @@ void CollectUnitResults(DP_CommonBase* processor, int deblurMode, std::vector<Mu
     for (const MultiThreadUnit& unit : units) {
         if (!unit.success || !unit.result) continue;
         const OVRef<Result> result = unit.result;
-        if (reportEan13AsUpcA) ReportAsUpcA(*result);
+        if (reportEan13AsUpcA) NameEanAsWanted(*result, BF_EAN_13 | BF_UPC_A);
         if (!result->isDecodeInfoOnly()) SettleGeometry(*result, *unit.codeArea, deblurMode);
         result->resultOrderValue = unit.unitId;
         if (result->format & kPlainLinearFormats) result->resultIndex = static_cast<int>(out.size());

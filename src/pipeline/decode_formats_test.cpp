@@ -116,7 +116,7 @@ TEST(CollectUnitResults, ReportsEan13WithLeadingZeroAsUpcA) {
     };
     for (const Case& c : {
              Case{"0012345678905", "012345678905", BF_UPC_A, true},
-             Case{"0012345678905-12", "01234567890512", BF_UPC_A, true},
+             Case{"0012345678905-12", "012345678905-12", BF_UPC_A, true},
              Case{"4006381333931", "4006381333931", BF_EAN_13, true},
              Case{"0012345678905", "0012345678905", BF_EAN_13, false},
          }) {

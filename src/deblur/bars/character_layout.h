@@ -11,7 +11,7 @@
 namespace orvane::lvx {
 
 constexpr uint64_t kEan13Formats = BF_EAN_13 | BF_UPC_A;  // always tried together
-constexpr int kEan13Characters = 12;
+constexpr int kEan13Characters = 12, kUpcECharacters = 6;
 constexpr int kEan13Records = 60;  // 59 elements and the sentinel
 
 // Where the characters between start and stop lie among the elements of a code, and how many modules each has.
@@ -65,6 +65,7 @@ inline int CharacterIndex(uint64_t format, const int* modules) {
             return Code128PatternIndex(modules);
         case BF_CODE_93:
             return Code93PatternIndex(modules);
+        case BF_UPC_E:
         case kEan13Formats:
             return EanDigitIndex(modules);
         default:

@@ -90,9 +90,10 @@ void OneD_Debluring::MarkCharacter(int first, int count, bool isLocked) {
 std::vector<int> OneD_Debluring::LockDecodableCharacters(uint64_t format) {
     std::vector<int> locked;
     const int records = static_cast<int>(m_elements.size());
+    const bool isUpcE = format == BF_UPC_E && m_direction != 0;
     const bool isEan = format == kEan13Formats;
-    if (!isEan && format != BF_CODE_128 && format != BF_CODE_93) return locked;
-    const int characters = isEan ? kEan13Characters : records / 6 - 2;
+    if (!isEan && !isUpcE && format != BF_CODE_128 && format != BF_CODE_93) return locked;
+    const int characters = isUpcE ? kUpcECharacters : isEan ? kEan13Characters : records / 6 - 2;
     const int count = CharacterLayout::Of(format).elements;
     const bool isReversed = m_direction < 0;
     for (int c = 0; c < characters; ++c) {

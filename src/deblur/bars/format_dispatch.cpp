@@ -58,15 +58,24 @@ int OneD_Debluring::DetectCode39Direction() const {
     return (forward > reversed) - (forward < reversed);
 }
 
+// The guard behind the digits has six elements of one module, the one before them three.
+int OneD_Debluring::DetectUpcEDirection() const {
+    constexpr int kElements = 33, kEndGuard = 6;
+    if (LastElement() != kElements - 1) return 0;
+    const int first = SpanOf(0, kEndGuard - 1), last = SpanOf(kElements - kEndGuard, kElements - 1);
+    return (first > last) - (first < last);
+}
+
 bool OneD_Debluring::EstimateFormatWidths(FormatWidths& widths) {
     widths.module = m_formatMethod == 3 ? EstimateModuleWidthFromStartStop() : EstimateModuleWidth(m_elements, -1, -1);
     EstimateGuardModuleWidths(widths.guards);
-    if (widths.module <= 0) return false;
-    if (m_formatMethod == 1) {
-        const float narrow = EstimateNarrowWidthByHistogram(static_cast<float>(widths.module));
-        if (narrow > 0) widths.module = narrow;
-    }
-    return true;
+    return widths.module > 0;
+}
+
+void OneD_Debluring::RefineModuleWidth(FormatWidths& widths) const {
+    if (m_formatMethod != 1) return;
+    const float narrow = EstimateNarrowWidthByHistogram(static_cast<float>(widths.module));
+    if (narrow > 0) widths.module = narrow;
 }
 
 bool OneD_Debluring::MeasureFormatWidths(bool isDataBar, FormatWidths& widths) {
@@ -79,6 +88,7 @@ bool OneD_Debluring::MeasureFormatWidths(bool isDataBar, FormatWidths& widths) {
         EstimateFormatWidths(widths);
     }
     if (widths.module <= 0) return false;
+    RefineModuleWidth(widths);
     if (m_formatMethod == 3) m_method3Done = true;
     if (m_estimateMode == 5) return true;
 
@@ -91,6 +101,7 @@ bool OneD_Debluring::MeasureFormatWidths(bool isDataBar, FormatWidths& widths) {
     if (method == 5) m_formatMethod = 3;
     const bool isMeasured = EstimateFormatWidths(widths);
     m_formatMethod = method;
+    if (isMeasured) RefineModuleWidth(widths);
     return isMeasured;
 }
 
@@ -223,7 +234,7 @@ void OneD_Debluring::RepairCharacters() {
             characters = records / 6 - 1;
             break;
         case BF_UPC_E:
-            characters = 6;
+            characters = kUpcECharacters;
             break;
         case kEan13Formats:
             characters = kEan13Characters;
@@ -290,6 +301,7 @@ int OneD_Debluring::DeblurOnedByFormat(LVX_CodeArea* codeArea, uint32_t* outTwoW
     FormatWidths widths;
     if (!MeasureFormatWidths(*formatMask == BF_GS1_DATABAR, widths)) return -1;
     SetModuleWidths(widths);
+    if (m_targetFormat == BF_UPC_E) m_direction = DetectUpcEDirection();
     if (m_targetFormat == 0) WidenThinElements();
     m_twoWidthMode = m_targetFormat == BF_CODE_39 || m_targetFormat == BF_ITF;
     CountModules(widths);

@@ -29,7 +29,7 @@ void ProjectModules(EanUpcGrid& grid, const EanUpcHypothesis& hypothesis) {
         grid.modules[m].endPixel = int(anchorPixel + (m + 1 - anchorModule) * scale);
     };
     const float start = hypothesis.startModule, end = hypothesis.endModule;
-    if (hypothesis.midPixel < 1) {
+    if (hypothesis.midPixel < 1 || hypothesis.format == BF_UPC_E) {
         grid.moduleWidth = (hypothesis.endPixel - hypothesis.startPixel + 1) / (end - start);
         for (int m = 0; m < grid.Size(); ++m) project(m, start, hypothesis.startPixel, grid.moduleWidth);
         return;
@@ -46,6 +46,24 @@ void ProjectModules(EanUpcGrid& grid, const EanUpcHypothesis& hypothesis) {
         }
     }
     grid.moduleWidth = (leftScale + rightScale) / 2;
+}
+
+// The guard of six modules shows an extremum in each of them, from the left when UPC-E runs from right to left. False:
+// neither end looks like it, or both do.
+bool FindUpcEDirection(EanUpcGrid& grid) {
+    constexpr int kGuardModules = 6;
+    const int lastExtremum = int(grid.extrema.size()) - 1;
+    bool isAtStart = true, isAtEnd = true;
+    for (int i = 0; i < kGuardModules; ++i) {
+        const auto lies = [&](int extremum, int m) {
+            const int place = grid.extrema[extremum].extremumIndex;
+            return place >= grid.modules[m].startPixel && place <= grid.modules[m].endPixel;
+        };
+        isAtStart = isAtStart && lies(i, i);
+        isAtEnd = isAtEnd && lies(lastExtremum - i, grid.Size() - 1 - i);
+    }
+    grid.layout.isTurned = isAtStart;
+    return isAtStart != isAtEnd;
 }
 
 // The symbol's extrema, the one that stands out most first.
@@ -143,10 +161,10 @@ bool MatchesPattern(const EanUpcGrid& grid, const ModuleRange& digit, int colour
 int CountReadableDigits(const EanUpcGrid& grid, bool isReversed) {
     constexpr int kPatternsOfSetA = 10, kPatterns = 20;
     int count = 0;
-    for (int section = 0; section < EanUpcSectionCount(grid.format); ++section) {
-        if (!IsEanUpcDigit(section, grid.format)) continue;
-        const ModuleRange digit = EanUpcSectionModuleRange(section, grid.format);
-        const bool isLeft = IsEanUpcLeftDigit(section, grid.format);
+    for (int section = 0; section < EanUpcSectionCount(grid.layout.format); ++section) {
+        if (!IsEanUpcDigit(section, grid.layout)) continue;
+        const ModuleRange digit = EanUpcSectionModuleRange(section, grid.layout);
+        const bool isLeft = IsEanUpcLeftDigit(section, grid.layout);
         const int patterns = isLeft != isReversed ? kPatterns : kPatternsOfSetA;
         for (int i = 0; i < patterns; ++i) {
             if (!MatchesPattern(grid, digit, isLeft ? 0 : 1, GetEanUpcDigitPatterns()[i], isReversed)) continue;
@@ -173,6 +191,7 @@ void OneD_Debluring::DeblurEanUpc(std::vector<EanUpcModule>& modules, std::vecto
     grid.profileCount = m_profileCount;
     grid.elementOfModule.assign(modules.size(), -1);
     ProjectModules(grid, hypothesis);
+    if (hypothesis.format == BF_UPC_E && !FindUpcEDirection(grid)) return;
     for (int m = 0; m < grid.Size(); ++m) {
         if (grid.ForcedColour(m) != -1) grid.Decide(m, grid.ForcedColour(m), EUF_PRESET);
     }
@@ -199,7 +218,8 @@ void OneD_Debluring::DeblurEanUpc(std::vector<EanUpcModule>& modules, std::vecto
     for (OneDDeblurElement& element : m_elements) element.moduleWidthAt = grid.moduleWidth;
     if (!isSound) m_elements.clear();
 
-    const int digits = EanUpcSectionCount(hypothesis.format) - 3;
+    // Nothing but its digits tells a sound UPC-E grid: its guards are as common as stripes, so one of them will do.
+    const int digits = hypothesis.format == BF_UPC_E ? 0 : EanUpcSectionCount(hypothesis.format) - 3;
     const int readable = std::max(CountReadableDigits(grid, false), CountReadableDigits(grid, true));
     // Other formats of the zone are given up for it, so the whole grid has to be sound.
     hypothesis.succeeded = isSound && readable > 0.7 * digits ? 1 : 0;

@@ -86,6 +86,53 @@ TEST(EanUpcDeblurring, BlurredBarsGetTheirModuleCounts) {
     }
 }
 
+// Supposed to lie between the outermost peaks, the middles of the first and the last bar.
+TEST(EanUpcDeblurring, UpcEIsReadInBothDirections) {
+    struct Case {
+        const char* name;
+        const char* digits;
+        double blurModules;
+        bool isTurned;
+        float shift = 0;  // modules
+    };
+    for (const Case& c : std::vector<Case>{{"sharp", "0123456", 0, false},
+                                           {"blurred", "0783491", 0.75, false},
+                                           {"upside down", "1906328", 0.75, true},
+                                           {"off the guards", "0783491", 0.5, false, 1}}) {
+        const auto symbol = testing::DrawSymbol({"37", c.digits, {"--guarddescent=0"}}, 20);
+        std::mt19937 random(3);
+        cv::Mat band = testing::MakePicture(symbol, {.blurModules = c.blurModules, .marginModules = 2}, random).image;
+        std::vector<int> wanted = CountModules(symbol.modules);
+        if (c.isTurned) {
+            cv::rotate(band, band, cv::ROTATE_180);
+            std::reverse(wanted.begin(), wanted.end());
+        }
+        const auto engine = MakeOVRefOfObject<OneD_Debluring>(testing::ToOVMatrix(band.rowRange(30, 50).clone()));
+        engine->m_estimateMode = 4;
+        std::vector<EanUpcHypothesis> proposed;
+        engine->RefineElements(proposed);
+        const std::vector<OneDDeblurElement>& extrema = engine->m_elementsB;
+        EanUpcHypothesis hypothesis(0, static_cast<int>(extrema.size()) - 1);
+        hypothesis.format = BF_UPC_E;
+        hypothesis.startPixel = extrema.front().extremumIndex;
+        hypothesis.endPixel = extrema.back().extremumIndex;
+        hypothesis.startModule = 0.5f + c.shift;
+        hypothesis.endModule = 50.5f - c.shift;
+        hypothesis.startIsLow = hypothesis.endIsLow = 0;
+
+        std::vector<ModuleCountEntry> entries;
+        std::vector<DeblurredElementInfo> elements;
+        int moduleSize = 0;
+        const bool isRead = ReadEanUpcHypothesis(*engine, hypothesis, entries, elements, moduleSize);
+        EXPECT_EQ(isRead, c.shift == 0) << c.name;
+        EXPECT_EQ(hypothesis.succeeded, c.shift == 0 ? 1 : -1) << c.name;
+        if (!isRead) continue;
+        std::vector<int> counts;
+        for (const ModuleCountEntry& entry : entries) counts.push_back(entry.moduleCount);
+        EXPECT_EQ(counts, wanted) << c.name;
+    }
+}
+
 TEST(EanUpcDeblurring, OtherPicturesGiveNoSymbol) {
     std::mt19937 random(testing::TestSeed(4));
     cv::Mat noise(20, 400, CV_8U), stripes(20, 400, CV_8U);

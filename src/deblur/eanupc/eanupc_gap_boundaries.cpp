@@ -86,10 +86,10 @@ int GapView::RoomForElement() const {
     bool isAnyFull = false, isAnyUnknown = false;
     int seen = -1;
     for (int m = gap.spanStart; m <= gap.spanEnd; ++m) {
-        const int section = EanUpcSectionOfModule(m, grid.format);
-        if (!grid.IsUndecided(m) || section == seen || !IsEanUpcDigit(section, grid.format)) continue;
+        const int section = EanUpcSectionOfModule(m, grid.layout);
+        if (!grid.IsUndecided(m) || section == seen || !IsEanUpcDigit(section, grid.layout)) continue;
         seen = section;
-        const int room = RoomInSection(EanUpcSectionModuleRange(section, grid.format));
+        const int room = RoomInSection(EanUpcSectionModuleRange(section, grid.layout));
         if (room == kHasRoom) return kHasRoom;
         (room == kFull ? isAnyFull : isAnyUnknown) = true;
     }
@@ -278,8 +278,8 @@ DirectWrite SideSearch::WriteFlatModules() const {
         }
     }
     const int firstColour = 1 - view.SeedColour(gap.left), nextColour = 1 - view.SeedColour(gap.right);
-    if (first >= 0 && next == first + 1 && MatchesExpectedColour(first, firstColour, grid.format) != 0 &&
-        MatchesExpectedColour(next, nextColour, grid.format) != 0)
+    if (first >= 0 && next == first + 1 && MatchesExpectedColour(first, firstColour, grid.layout) != 0 &&
+        MatchesExpectedColour(next, nextColour, grid.layout) != 0)
         return Pair(first, firstColour, next, nextColour);
     return view.WriteBetween(gap.left.seed, gap.right.seed);
 }
@@ -336,9 +336,9 @@ Boundary SideSearch::FindByOverlap() const {
         if (near.size() > 1) {
             const int next = near[1].module;
             const bool isFurther = isLeft ? next > module : next < module;
-            if (MatchesExpectedColour(module, colour, grid.format) == 0 ||
+            if (MatchesExpectedColour(module, colour, grid.layout) == 0 ||
                 (near[1].overlap > 0.9f * near[0].overlap && isFurther &&
-                 MatchesExpectedColour(next, colour, grid.format) != 0))
+                 MatchesExpectedColour(next, colour, grid.layout) != 0))
                 module = next;
         }
     }

@@ -4,8 +4,14 @@
 
 namespace orvane::lvx {
 
-// How the modules of an EAN-13 (95) or EAN-8 (67) symbol are laid out. Sections are numbered from the left: guards and
-// digits alike. Any format but EAN-8 has the layout of EAN-13. Colours: 1 bar, 0 space, -1 either.
+// How the modules of an EAN-13 (95), EAN-8 (67) or UPC-E (51) symbol are laid out. Sections are numbered from the left:
+// guards and digits alike. Any other format has the layout of EAN-13. Colours: 1 bar, 0 space, -1 either.
+struct EanUpcLayout {
+    EanUpcLayout(uint64_t format, bool isTurned = false) : format(format), isTurned(isTurned) {}
+
+    uint64_t format;
+    bool isTurned;  // UPC-E from right to left: the guard of six modules comes first; the others look alike
+};
 
 struct ModuleRange {
     int first = 0, last = -1;  // inclusive
@@ -14,20 +20,21 @@ struct ModuleRange {
 
 int ModuleCountOfFormat(uint64_t format);
 int EanUpcSectionCount(uint64_t format);
-int EanUpcSectionOfModule(int module, uint64_t format);
-ModuleRange EanUpcSectionModuleRange(int section, uint64_t format);
+int EanUpcSectionOfModule(int module, const EanUpcLayout& layout);
+ModuleRange EanUpcSectionModuleRange(int section, const EanUpcLayout& layout);
 
-int EanUpcMiddleGuardSection(uint64_t format);
-bool IsEanUpcLeftDigit(int section, uint64_t format);
-bool IsEanUpcRightDigit(int section, uint64_t format);
-inline bool IsEanUpcDigit(int section, uint64_t format) {
-    return IsEanUpcLeftDigit(section, format) || IsEanUpcRightDigit(section, format);
+int EanUpcMiddleGuardSection(uint64_t format);  // -1 for UPC-E
+// A left digit begins with a space and ends with a bar, a right one the other way round.
+bool IsEanUpcLeftDigit(int section, const EanUpcLayout& layout);
+bool IsEanUpcRightDigit(int section, const EanUpcLayout& layout);
+inline bool IsEanUpcDigit(int section, const EanUpcLayout& layout) {
+    return IsEanUpcLeftDigit(section, layout) || IsEanUpcRightDigit(section, layout);
 }
-bool IsEanUpcGuardModule(int module, uint64_t format);
 
-// The colour that the layout forces on the module, or -1.
-int ExpectedModuleColour(int module, uint64_t format);
+// What the layout forces on the modules. Nothing for UPC-E, whose guards could also be those of another symbol.
+bool IsEanUpcGuardModule(int module, const EanUpcLayout& layout);
+int ExpectedModuleColour(int module, const EanUpcLayout& layout);
 // 1 the layout forces this colour, 0 it forces the other one, -1 it forces none.
-int MatchesExpectedColour(int module, int colour, uint64_t format);
+int MatchesExpectedColour(int module, int colour, const EanUpcLayout& layout);
 
 }  // namespace orvane::lvx

@@ -91,10 +91,10 @@ bool LevelCheck::MayBeWider(int m) const {
 // border and a module of it has the wrong colour.
 bool LevelCheck::ContradictsDigitBorder(int first) const {
     for (int m : {first, first + 1}) {
-        const int section = EanUpcSectionOfModule(m, grid.format);
-        if (!IsEanUpcDigit(section, grid.format)) continue;
-        const ModuleRange range = EanUpcSectionModuleRange(section, grid.format);
-        const int startColour = IsEanUpcLeftDigit(section, grid.format) ? 0 : 1;
+        const int section = EanUpcSectionOfModule(m, grid.layout);
+        if (!IsEanUpcDigit(section, grid.layout)) continue;
+        const ModuleRange range = EanUpcSectionModuleRange(section, grid.layout);
+        const int startColour = IsEanUpcLeftDigit(section, grid.layout) ? 0 : 1;
         int expected = -1;  // of `first`
         if (first == range.first || first == range.last - 1) expected = startColour;
         if (first == range.first - 1 || first == range.last) expected = 1 - startColour;
@@ -259,9 +259,9 @@ bool TrySeedFromElement(EanUpcGrid& grid, int e, const std::vector<int>& element
 }
 
 void CompleteThinDigits(EanUpcGrid& grid) {
-    for (int section = 0; section < EanUpcSectionCount(grid.format); ++section) {
-        if (!IsEanUpcDigit(section, grid.format)) continue;
-        const ModuleRange digit = EanUpcSectionModuleRange(section, grid.format);
+    for (int section = 0; section < EanUpcSectionCount(grid.layout.format); ++section) {
+        if (!IsEanUpcDigit(section, grid.layout)) continue;
+        const ModuleRange digit = EanUpcSectionModuleRange(section, grid.layout);
         int seeds = 0;
         for (int m = digit.first; m <= digit.last; ++m) seeds += grid.IsSeeded(m) ? 1 : 0;
         if (seeds >= kElementsPerDigit) continue;

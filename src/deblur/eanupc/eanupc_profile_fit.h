@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <vector>
 
 #include "deblur/eanupc/eanupc_types.h"
@@ -12,8 +13,8 @@ namespace orvane::lvx {
 bool ExplainsProfile(const EanUpcGrid& grid);
 
 // The same for an EAN/UPC symbol that was found by its elements: module counts from left to right, and the places in
-// the engine's profile where it begins and ends. A mirrored symbol runs from right to left.
-bool ExplainsProfile(const OneD_Debluring& engine, const std::vector<int>& moduleCounts, uint64_t format,
-                     bool isMirrored, double start, double end);
+// the profile where each element begins and the last one ends. A mirrored symbol runs from right to left.
+bool ExplainsProfile(std::span<const double> profile, const std::vector<int>& moduleCounts, uint64_t format,
+                     bool isMirrored, const std::vector<double>& borders);
 
 }  // namespace orvane::lvx

@@ -103,7 +103,7 @@ bool BuildElementsFromModules(const EanUpcGrid& grid, std::vector<OneDDeblurElem
             isSound = false;  // where such a run ends isn't known
         } else {
             for (int m = first; m <= last; ++m) {
-                if (MatchesExpectedColour(m, grid.ColourAt(m), grid.format) == 0) isSound = false;
+                if (MatchesExpectedColour(m, grid.ColourAt(m), grid.layout) == 0) isSound = false;
             }
             if (!AppendElementFromModuleRun(grid, first, last, elements)) isSound = false;
         }

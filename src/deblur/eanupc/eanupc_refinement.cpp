@@ -31,8 +31,8 @@ bool IsSeededFromPeak(const EanUpcGrid& grid, int m) { return grid.HasFlag(m, EU
 bool BarRunFits(const EanUpcGrid& grid, int module) {
     if (IsSeededFromPeak(grid, module - 1) || IsSeededFromPeak(grid, module + 1)) return false;
 
-    const auto sectionOf = [&](int m) { return EanUpcSectionOfModule(m, grid.format); };
-    const ModuleRange section = EanUpcSectionModuleRange(sectionOf(module), grid.format);
+    const auto sectionOf = [&](int m) { return EanUpcSectionOfModule(m, grid.layout); };
+    const ModuleRange section = EanUpcSectionModuleRange(sectionOf(module), grid.layout);
     int taken = 0;
     for (int m = section.first; m <= section.last; ++m) {
         if (m != module && (std::abs(m - module) == 1 || IsSeededFromPeak(grid, m))) ++taken;
@@ -239,7 +239,7 @@ void ModuleWalk::JoinSeparatedPairs() {
             grid.ColourAt(m) == grid.ColourAt(second) || grid.IsSeeded(m + 1))
             continue;
         const auto isRefused = [&](int module) {
-            return MatchesExpectedColour(module, grid.ColourAt(module), grid.format) == 0;
+            return MatchesExpectedColour(module, grid.ColourAt(module), grid.layout) == 0;
         };
         const auto offLevel = [&](int module) {
             return std::abs(grid.CentreValue(module) - grid.levels.mean.Of(grid.ColourAt(module)));
@@ -313,7 +313,7 @@ bool ModuleWalk::PushNeighbourOutward(int s) {
             if (i < 2 && near[i].module != n && other == nullptr) other = &near[i];
         }
         if (other == nullptr || other->module != n + step || other->overlap <= 0.5f * ownOverlap ||
-            MatchesExpectedColour(other->module, grid.ColourAt(n), grid.format) == 0)
+            MatchesExpectedColour(other->module, grid.ColourAt(n), grid.layout) == 0)
             continue;
         RelocateModule(grid, n, other->module);
         return true;
@@ -396,9 +396,9 @@ void ModuleWalk::Narrow(int s) {
 
 // A digit has four elements. If it doesn't, what isn't certain is decided anew.
 void ModuleWalk::CheckDigits() {
-    for (int section = 0; section < EanUpcSectionCount(grid.format); ++section) {
-        if (!IsEanUpcDigit(section, grid.format)) continue;
-        const ModuleRange digit = EanUpcSectionModuleRange(section, grid.format);
+    for (int section = 0; section < EanUpcSectionCount(grid.layout.format); ++section) {
+        if (!IsEanUpcDigit(section, grid.layout)) continue;
+        const ModuleRange digit = EanUpcSectionModuleRange(section, grid.layout);
         int runs = 0;
         bool isComplete = true, hasMoved = false;
         for (int m = digit.first; m <= digit.last; ++m) {

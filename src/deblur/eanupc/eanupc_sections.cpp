@@ -146,10 +146,12 @@ void DecideTheRest(EanUpcGrid& grid) {
 }  // namespace
 
 int DigitRunCountAllows(const EanUpcGrid& grid, int module, int colour) {
-    const int fits = MatchesExpectedColour(module, colour, grid.format);
+    const int fits = MatchesExpectedColour(module, colour, grid.layout);
     if (fits != -1) return fits;
 
-    const ModuleRange digit = EanUpcSectionModuleRange(EanUpcSectionOfModule(module, grid.format), grid.format);
+    const int section = EanUpcSectionOfModule(module, grid.layout);
+    if (!IsEanUpcDigit(section, grid.layout)) return -1;
+    const ModuleRange digit = EanUpcSectionModuleRange(section, grid.layout);
     // Bit n: the modules so far can make n elements, the last of them a space (0) or a bar (1).
     unsigned possible[2] = {0, 0};
     for (int m = digit.first; m <= digit.last; ++m) {
@@ -171,7 +173,7 @@ bool ExtendModuleToUndecidedNeighbour(EanUpcGrid& grid, int module, bool against
         return !grid.IsUndecided(m) && byGrey != -1 && byGrey != grid.ColourAt(m);
     };
     const auto distance = [&](int m) {
-        const float bonus = MatchesExpectedColour(m, colour, grid.format) == 1 ? 250.0f : 0.0f;
+        const float bonus = MatchesExpectedColour(m, colour, grid.layout) == 1 ? 250.0f : 0.0f;
         return std::abs(grid.CentreValue(m) - grid.SeedValue(module)) - bonus;
     };
     for (bool checksGrey : {true, false}) {

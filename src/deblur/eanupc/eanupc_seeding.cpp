@@ -50,8 +50,8 @@ int Seeder::ChooseModule(const std::vector<ModuleOverlap>& candidates, int colou
     if (candidates.size() == 1) return first;
 
     const int second = candidates[1].module;
-    const int fitsFirst = MatchesExpectedColour(first, colour, grid.format);
-    const int fitsSecond = MatchesExpectedColour(second, colour, grid.format);
+    const int fitsFirst = MatchesExpectedColour(first, colour, grid.layout);
+    const int fitsSecond = MatchesExpectedColour(second, colour, grid.layout);
     if (fitsFirst == 1 && fitsSecond == 0) return first;
     if (candidates[0].overlap == candidates[1].overlap) {
         if (fitsFirst == 1) return first;
@@ -134,7 +134,7 @@ int Seeder::ResolveContest(int k, const std::vector<ModuleOverlap>& candidates, 
     if (ownerOverlap == nullptr || ownerOverlap->overlap <= 0) return dropped(undecided);
 
     const auto isFreeFor = [&](int option, int wanted) {
-        return option >= 0 && !grid.IsSeeded(option) && MatchesExpectedColour(option, wanted, grid.format) == 1;
+        return option >= 0 && !grid.IsSeeded(option) && MatchesExpectedColour(option, wanted, grid.layout) == 1;
     };
     int alternative = -1;
     for (const ModuleOverlap& candidate : candidates) {
@@ -285,7 +285,7 @@ bool FitsSharpPrint(const EanUpcHypothesis& hypothesis) {
 }
 
 bool HasBarInMiddleGuardSpace(const EanUpcGrid& grid) {
-    const ModuleRange guard = EanUpcSectionModuleRange(EanUpcMiddleGuardSection(grid.format), grid.format);
+    const ModuleRange guard = EanUpcSectionModuleRange(EanUpcMiddleGuardSection(grid.layout.format), grid.layout);
     for (int m = guard.first; m <= guard.last; ++m) {
         if (grid.IsSeeded(m) && grid.ForcedColour(m) == 0 && grid.IsSeededAs(m, 1) &&
             grid.SeedValue(m) > grid.levels.barOverflow)

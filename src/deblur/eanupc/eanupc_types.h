@@ -57,13 +57,13 @@ struct WidthReferences {
 // reached by number; outside the grid there is nothing: no colour, no flag, no seed.
 struct EanUpcGrid {
     EanUpcGrid(std::vector<EanUpcModule>& modules, const std::vector<OneDDeblurElement>& refinedElements,
-               const std::vector<OneDDeblurElement>& extrema, uint64_t format)
-        : modules(modules), refinedElements(refinedElements), extrema(extrema), format(format) {}
+               const std::vector<OneDDeblurElement>& extrema, const EanUpcLayout& layout)
+        : modules(modules), refinedElements(refinedElements), extrema(extrema), layout(layout) {}
 
     std::vector<EanUpcModule>& modules;
     const std::vector<OneDDeblurElement>& refinedElements;
     const std::vector<OneDDeblurElement>& extrema;  // even: peaks, odd: valleys
-    const uint64_t format;
+    EanUpcLayout layout;
     std::vector<int> elementOfModule;  // refined element of a seed; -1 = none
     std::vector<int> extremumMark;     // 1 = grey level unusual for its kind, 2 = the weaker neighbour of such a one
     float moduleWidth = 0;             // pixels
@@ -84,9 +84,9 @@ struct EanUpcGrid {
     bool HasFlag(int m, int flags) const { return Has(m) && (modules[m].flags & flags) != 0; }
     bool HasOnlyFlag(int m, int flag) const { return Has(m) && modules[m].flags == flag; }
     bool IsSeeded(int m) const { return Has(m) && modules[m].position > 0; }
-    bool IsGuard(int m) const { return IsEanUpcGuardModule(m, format); }
-    int ForcedColour(int m) const { return ExpectedModuleColour(m, format); }
-    bool ForcesOwnColour(int m) const { return Has(m) && MatchesExpectedColour(m, modules[m].colour, format) == 1; }
+    bool IsGuard(int m) const { return IsEanUpcGuardModule(m, layout); }
+    int ForcedColour(int m) const { return ExpectedModuleColour(m, layout); }
+    bool ForcesOwnColour(int m) const { return Has(m) && MatchesExpectedColour(m, modules[m].colour, layout) == 1; }
 
     int CentrePixel(int m) const { return (modules[m].startPixel + modules[m].endPixel) / 2; }
     bool IsInsideProfile(int pixel) const { return pixel >= 0 && pixel < profileCount; }

@@ -230,7 +230,7 @@ float RobustMeanOfInts(std::span<const int> values) {
         const float change = std::abs(withoutLast.deviation - all.deviation);
         mean = all.mean;
         if (withoutLast.deviation >= all.deviation || change <= std::abs(withoutFirst - all.deviation)) break;
-        if (change <= 0.1f * all.deviation && std::abs(withoutLast.mean - all.mean) <= 0.15f * all.mean &&
+        if (change <= 0.1f * all.deviation && std::abs(withoutLast.mean - all.mean) <= 0.15f * all.deviation &&
             all.deviation <= 3.0f) {
             break;
         }

@@ -32,6 +32,7 @@ TEST(RobustSpacing, LeavesOutliersOut) {
     EXPECT_FLOAT_EQ(RobustMeanSpacing(At({7})), 0);
     EXPECT_FLOAT_EQ(RobustMeanSpacingTwoSided(At({0, 1, 11, 21, 31, 41, 51})), 10);
     EXPECT_FLOAT_EQ(RobustMeanOfInts(std::vector<int>{10, 10, 10, 10, 31}), 10);
+    EXPECT_FLOAT_EQ(RobustMeanOfInts(std::vector<int>{10, 10, 11, 13, 13}), 31.0f / 3) << "still spread";
     EXPECT_FLOAT_EQ(RobustMeanOfInts(std::vector<int>{5}), -1);
 }
 

@@ -4,9 +4,11 @@
 #include <cmath>
 #include <string>
 
+#include "deblur/bars/profile_fit.h"
 #include "deblur/eanupc/eanupc_layout.h"
 #include "deblur/eanupc/eanupc_profile_fit.h"
 #include "decode/blurred/code128_bands.h"
+#include "decode/blurred/databar_row_deblur.h"
 #include "decode/blurred/deblur_rescoring.h"
 #include "decode/blurred/deblurred_widths.h"
 #include "decode/units/decode_unit.h"
@@ -62,15 +64,15 @@ private:
     bool PrepareElements(int estimate, bool isFirst);
     void RunMethod(int estimate, size_t index);
     std::vector<uint64_t> FormatsToTry(int estimate, const MethodEntry& entry) const;
-    void TryFormat(int estimate, const MethodEntry& entry, uint64_t format);
+    void TryFormat(int estimate, const MethodEntry& entry);
     void LogElements(size_t method) const;
     bool IsStopped() const { return hints.skip || IsTimeUp(&hints); }
 
     bool PlaceResult(DeblurredReading& reading, const MethodEntry& entry);
     void SetCorners(matrixcore::Result& result, int first, int last) const;
     bool HasQuietZone(const matrixcore::Result& result);
-    bool GoesOnBeyond(int first, int last) const;
-    bool HasPlausibleDigits(const matrixcore::Result& result, int first, int last) const;
+    bool GoesOnBeyond(uint64_t format, int first, int last) const;
+    bool HasPlausibleWidths(const matrixcore::Result& result, int first, int last) const;
     int RateHypothesis(int index);
     bool ProposeShifted(int index, bool isLeft, int deviation);
     void Keep(ResultRef result, const MethodEntry& entry, int first, int last);
@@ -197,14 +199,15 @@ void DeblurTries::RunMethod(int estimate, size_t index) {
             splitCount = engine.m_elements.size();
         }
         LogElements(index);
-        if (answer == 0) TryFormat(estimate, entry, format);
+        if (answer == 0) TryFormat(estimate, entry);
     }
     if (entry.method == 1) secondCount = engine.m_elements.size();
 }
 
-void DeblurTries::TryFormat(int estimate, const MethodEntry& entry, uint64_t format) {
+// The deblurring may have settled on another format than the one it was begun with.
+void DeblurTries::TryFormat(int estimate, const MethodEntry& entry) {
     const int direction = engine.m_targetFormat != 0 ? engine.m_direction : 0;
-    DeblurredReading reading = DecodeDeblurredWidths(widths, statistics, direction, format, hints);
+    DeblurredReading reading = DecodeDeblurredWidths(widths, statistics, direction, engine.m_targetFormat, hints);
     if (entry.hypothesis >= 0 && hypotheses[entry.hypothesis].succeeded == 1) {
         confirmedRank = hypotheses[entry.hypothesis].rank;
     }
@@ -250,17 +253,20 @@ bool DeblurTries::HasQuietZone(const matrixcore::Result& result) {
     return runs.empty() || runs.front().length >= specification->GetMinQuietZoneWidth() * moduleWidth;
 }
 
-// Bars that follow as closely as those of the code, or a zone that ends without paper: something inside a longer code
-// was taken for its end.
-bool DeblurTries::GoesOnBeyond(int first, int last) const {
+// A zone that ends without paper, or bars that follow as closely as those of the code where its ends are found inside
+// longer codes too: something in the middle was taken for an end. The guards of DataBar aren't part of what is decoded.
+bool DeblurTries::GoesOnBeyond(uint64_t format, int first, int last) const {
     constexpr double kLeastPaper = 4, kBlurredPaper = 2;  // modules
     constexpr double kPaperShare = 0.25;                  // of the contrast
+    if (format & BF_GS1_DATABAR) return false;
     const auto& elements = engine.m_elements;
     const auto isNarrow = [&](int space) {
         return elements[space].Width() < kLeastPaper * elements[space].moduleWidthAt;
     };
-    if (first >= 2 && isNarrow(first - 1)) return true;
-    if (last + 3 < static_cast<int>(elements.size()) && isNarrow(last + 1)) return true;
+    if (format & (BF_ITF | BF_INDUSTRIAL_25)) {
+        if (first >= 2 && isNarrow(first - 1)) return true;
+        if (last + 3 < static_cast<int>(elements.size()) && isNarrow(last + 1)) return true;
+    }
 
     const double* profile = engine.m_profile;
     const int count = engine.m_profileCount;
@@ -271,14 +277,33 @@ bool DeblurTries::GoesOnBeyond(int first, int last) const {
            profile[std::clamp(elements[last].end + reach, 0, count - 1)] > limit;
 }
 
-// A check digit lets one wrong EAN/UPC text in ten pass.
-bool DeblurTries::HasPlausibleDigits(const matrixcore::Result& result, int first, int last) const {
+// Whether no other characters would look clearly more like the bars than those of a Code 128 text.
+bool ExplainsCode128(std::span<const double> profile, const std::vector<int>& counts, bool isMirrored,
+                     const std::vector<double>& borders) {
+    constexpr int kCharacterModules = 11, kStopModules = 13;
+    constexpr double kClearlyBetter = 0.35;  // of the misfit; right characters under a scratch stay above
+    std::optional<ProfileFit> fit = ProfileFit::Lay(profile, counts, borders);
+    if (!fit) return false;
+    OnedFragmentParams characters;
+    SelectFragmentDecoder(BF_CODE_128)->FillFragmentParams(characters, 0, 0);
+    const int end = fit->Size() - (isMirrored ? 0 : kStopModules);
+    for (int first = isMirrored ? kStopModules : 0; first < end; first += kCharacterModules) {
+        if (!fit->IsBestOf(characters, first, !isMirrored, isMirrored, kClearlyBetter)) return false;
+    }
+    return true;
+}
+
+// A check digit lets one wrong EAN/UPC text in ten pass, and many combinations are tried for the other formats.
+bool DeblurTries::HasPlausibleWidths(const matrixcore::Result& result, int first, int last) const {
     constexpr uint64_t kEanUpc = BF_EAN_13 | BF_UPC_A | BF_EAN_8 | BF_UPC_E;
-    if ((result.format & kEanUpc) == 0) return true;
+    if ((result.format & (kEanUpc | BF_GS1_DATABAR | BF_CODE_128)) == 0) return true;
     std::vector<int> counts = result.moduleWidths;
     if (result.mirrored) std::reverse(counts.begin(), counts.end());
-    return ExplainsProfile(engine, counts, result.format, result.mirrored, engine.m_elements[first].start,
-                           engine.m_elements[last].end);
+    const std::span<const double> profile(engine.m_profile, engine.m_profileCount);
+    if (result.format & BF_GS1_DATABAR) return ExplainsDataBar(profile, engine.m_elements, first, counts);
+    const std::vector<double> borders = BordersOf(engine.m_elements, first, last);
+    if (result.format == BF_CODE_128) return ExplainsCode128(profile, counts, result.mirrored, borders);
+    return ExplainsProfile(profile, counts, result.format, result.mirrored, borders);
 }
 
 // Checks a reading and hands it on. False: dropped.
@@ -299,7 +324,8 @@ bool DeblurTries::PlaceResult(DeblurredReading& reading, const MethodEntry& entr
     SetCorners(result, std::min(first, last), std::max(first, last));
     if (entry.method != kEanUpcHypothesis) {
         const auto [left, right] = std::minmax(first, last);
-        if (GoesOnBeyond(left, right) || !HasPlausibleDigits(result, left, right) || !HasQuietZone(result))
+        if (GoesOnBeyond(result.format, left, right) || !HasPlausibleWidths(result, left, right) ||
+            !HasQuietZone(result))
             return false;
     }
     if (count > kLongCode && std::abs(last - first) < kLeastShareOfLongCode * count) return false;

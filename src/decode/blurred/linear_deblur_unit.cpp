@@ -93,7 +93,9 @@ private:
     void KeepVerdict();
 
     void MapToSource();
+    OVQuadPoints ReachThroughZone() const;
     void PlaceLinearResult();
+    bool IsOneOfSeveral() const;
     void PlaceDataBarResult();
 
     MultiThreadUnit& unit;
@@ -288,26 +290,26 @@ void LinearDeblurring::KeepVerdict() {
     }
 }
 
-// A zone that may hold either kind is read as a plain linear code first.
+// A zone that may hold either kind is read as a plain linear code first. DataBar alone is known by the number of its
+// elements, which tells the module width however blurred they are.
 void LinearDeblurring::ReadBands() {
     const uint32_t groups = area.formats.groups;
+    const uint64_t formats = unit.hints.formats;
     if ((groups & BFG_LINEAR) && !area.dataBar.confirmed) {
         if (groups & BFG_DATABAR) area.formats.groups = BFG_LINEAR;
         elementVerdict = -1;
         ReadVariants(false);
         if (isEanUpcOnly) KeepVerdict();
     }
-    const bool isReadInVain = isEanUpcOnly && area.formats.groups != groups;  // a second time would be the same
-    if ((groups & BFG_DATABAR) && !result && !unit.hints.skip && !isReadInVain) {
-        area.formats.groups = BFG_LINEAR | BFG_DATABAR;
-        elementVerdict = -1;
-        ReadVariants(true);
-        if (isEanUpcOnly) KeepVerdict();
-    }
+    if (!(groups & BFG_DATABAR) || !(formats & BF_GS1_DATABAR) || result || unit.hints.skip) return;
+    area.formats.groups = BFG_LINEAR | BFG_DATABAR;
+    unit.hints.formats &= BF_GS1_DATABAR;
+    ReadVariants(true);
+    unit.hints.formats = formats;
 }
 
 // Up and down the symbol reaches as far as its zone.
-void LinearDeblurring::PlaceLinearResult() {
+OVQuadPoints LinearDeblurring::ReachThroughZone() const {
     OVQuadPoints read;
     for (int i = 0; i < 4; ++i) {
         const matrixcore::ResultPoint& point = *result->resultPoints[i];
@@ -326,26 +328,36 @@ void LinearDeblurring::PlaceLinearResult() {
     CalcLinesIntersection(right, top, read[1]);
     CalcLinesIntersection(right, bottom, read[2]);
     CalcLinesIntersection(left, bottom, read[3]);
-    for (int i = 0; i < 4; ++i) {
-        result->resultPoints[i]->setX(static_cast<float>(read[i].x));
-        result->resultPoints[i]->setY(static_cast<float>(read[i].y));
-    }
+    return read;
+}
+
+void LinearDeblurring::PlaceLinearResult() {
+    SetResultCornerPoints(*result, ReachThroughZone());
     result->setOrientation((area.GetAngle() + (result->mirrored ? 180 : 0)) % 360);
     result->setModuleSize(static_cast<int>(result->moduleSize / scale));
 }
 
 void LinearDeblurring::PlaceDataBarResult() {
     constexpr int kRowHeightOfFullSymbol = 25;  // modules
-    if (result->format == BF_GS1_DATABAR_OMNIDIRECTIONAL &&
-        area.moduleSize * kRowHeightOfFullSymbol * scale > uprightHeight)
+    if (result->format == BF_GS1_DATABAR_OMNIDIRECTIONAL && result->moduleSize * kRowHeightOfFullSymbol > uprightHeight)
         result->format = BF_GS1_DATABAR_TRUNCATED;
     const OVQuadPoints& v = area.GetVertices();
     const OVRotatedRect size(v, area.GetAngle());
     result->setOrientation((area.GetOrientationAngle(360) + (result->mirrored ? 180 : 0)) % 360);
     result->setWidth(static_cast<int>(size.width));
     result->height = static_cast<int>(size.height);
-    result->setModuleSize(MathUtils::round(area.moduleSize));
-    SetResultCornerPoints(*result, result->mirrored ? OVQuadPoints{v[2], v[3], v[0], v[1]} : v);
+    result->setModuleSize(MathUtils::round(static_cast<float>(result->moduleSize / scale)));
+    SetResultCornerPoints(*result, IsOneOfSeveral()   ? ReachThroughZone()
+                                   : result->mirrored ? OVQuadPoints{v[2], v[3], v[0], v[1]}
+                                                      : v);
+}
+
+// Codes that stand close together may come as one zone.
+bool LinearDeblurring::IsOneOfSeveral() const {
+    constexpr float kMostOfZone = 0.6f;
+    const auto& points = result->resultPoints;
+    return points.size() == 4 &&
+           std::abs(points[1]->getX() - points[0]->getX()) < kMostOfZone * static_cast<float>(upright->GetCols());
 }
 
 void LinearDeblurring::MapToSource() {

@@ -6,6 +6,8 @@
 #include <random>
 #include <thread>
 
+#include "decode/module_function_table.h"
+#include "main/lvx_main/entry/module_table_fill.h"
 #include "settings/mode_values.h"
 #include "testing/linear_codes.h"
 #include "testing/linear_zone.h"
@@ -44,11 +46,29 @@ testing::SymbolPicture Draw(uint64_t format, double modulePixels, double blurMod
     return testing::MakePicture(testing::DrawSymbol(testing::GetLinearCode(format).request), look, random);
 }
 
+// The picture on a can whose middle is turned away from the camera.
+void TurnAside(testing::SymbolPicture& picture, double degrees) {
+    const double middle = picture.image.cols / 2.0, radius = picture.image.cols, turn = degrees * CV_PI / 180;
+    cv::Mat columns(1, picture.image.cols, CV_32F);
+    for (int x = 0; x < columns.cols; ++x) {
+        const double angle = std::asin(std::min(1.0, (x - middle) / radius + std::sin(turn)));
+        columns.at<float>(x) = static_cast<float>(middle + radius * (angle - turn));
+    }
+    cv::Mat rows(picture.image.rows, 1, CV_32F);
+    for (int y = 0; y < rows.rows; ++y) rows.at<float>(y) = static_cast<float>(y);
+    cv::remap(picture.image.clone(), picture.image, cv::repeat(columns, rows.rows, 1),
+              cv::repeat(rows, 1, columns.cols), cv::INTER_LINEAR, cv::BORDER_REPLICATE);
+    for (cv::Point2f& corner : picture.corners) {
+        const double angle = turn + (corner.x - middle) / radius;
+        corner.x = static_cast<float>(middle + radius * (std::sin(angle) - std::sin(turn)));
+    }
+}
+
 TEST(LinearDeblurUnit, BlurredCodesAreReadWithTheirCorners) {
     struct Case {
         const char* name;
         uint64_t format;
-        double modulePixels, blurModules, degrees;
+        double modulePixels, blurModules, degrees, turnedAside = 0;
     };
     for (const Case& c : std::vector<Case>{{"EAN-13", BF_EAN_13, 4, 0.75, 0},
                                            {"EAN-13 upside down", BF_EAN_13, 4, 0.75, 180},
@@ -56,8 +76,13 @@ TEST(LinearDeblurUnit, BlurredCodesAreReadWithTheirCorners) {
                                            {"reduced", BF_EAN_13, 11, 0.75, 0},
                                            {"enlarged", BF_EAN_13, 2.2, 0.7, 0},
                                            {"EAN-8", BF_EAN_8, 4, 0.75, 0},
-                                           {"UPC-A", BF_UPC_A, 4, 0.75, 0}}) {
-        const testing::SymbolPicture picture = Draw(c.format, c.modulePixels, c.blurModules, c.degrees);
+                                           {"UPC-A", BF_UPC_A, 4, 0.75, 0},
+                                           {"UPC-E", BF_UPC_E, 4, 0.75, 0},
+                                           {"UPC-E upside down", BF_UPC_E, 4, 0.75, 180},
+                                           {"EAN-13 on a can", BF_EAN_13, 4, 0.6, 0, 20},
+                                           {"UPC-A on a can", BF_UPC_A, 4, 0.6, 0, -20}}) {
+        testing::SymbolPicture picture = Draw(c.format, c.modulePixels, c.blurModules, c.degrees);
+        if (c.turnedAside != 0) TurnAside(picture, c.turnedAside);
         const auto result = Zone(picture).Read(c.format);
         ASSERT_TRUE(result) << c.name;
         EXPECT_NE(result->text.find(testing::GetLinearCode(c.format).text), std::string::npos) << c.name;
@@ -65,6 +90,72 @@ TEST(LinearDeblurUnit, BlurredCodesAreReadWithTheirCorners) {
         testing::Corners found;
         for (int i = 0; i < 4; ++i) found[i] = {result->resultPoints[i]->getX(), result->resultPoints[i]->getY()};
         EXPECT_LT(testing::LargestCornerDistance(picture.corners, found), 2 * c.modulePixels + 2) << c.name;
+    }
+}
+
+// Nothing but the number of its elements tells how wide a module is, and its guards lie outside of what is decoded.
+TEST(LinearDeblurUnit, DataBarCodesAreReadAfterPlainLinearOnes) {
+    std::mt19937 random(testing::TestSeed(6));
+    const auto symbol = testing::DrawSymbol({"29", "0950110153001", {}});
+    Zone zone(testing::MakePicture(symbol, {.blurModules = 0.65}, random));
+    zone.located.area.formats.groups = BFG_LINEAR | BFG_DATABAR;
+    const auto result = zone.Read(BF_ONED | BF_GS1_DATABAR);
+    ASSERT_TRUE(result);
+    EXPECT_NE(result->text.find("0950110153001"), std::string::npos) << result->text;
+}
+
+TEST(LinearDeblurUnit, ADataBarCodeLeavesRoomForItsNeighbours) {
+    std::mt19937 random(testing::TestSeed(6));
+    testing::DrawnSymbol row = testing::DrawSymbol({"29", "0950110153001", {}});
+    const cv::Mat gap(row.modules.rows, 12, row.modules.type(), cv::Scalar(255));
+    cv::hconcat(std::vector<cv::Mat>{row.modules, gap, row.modules, gap, row.modules}, row.modules);
+    Zone zone(testing::MakePicture(row, {.blurModules = 0.5}, random));
+    zone.located.area.formats.groups = BFG_DATABAR;
+    const auto result = zone.Read(BF_GS1_DATABAR);
+    ASSERT_TRUE(result);
+    constexpr float kSymbol = 96 * 4;  // pixels
+    EXPECT_NEAR(std::abs(result->resultPoints[1]->getX() - result->resultPoints[0]->getX()), kSymbol, 20);
+}
+
+// A zone that covers one printed row only is cut in two all the same, and the check value fits by chance.
+TEST(LinearDeblurUnit, AStackedDataBarTextNeedsBothOfItsRows) {
+    LVXModuleLoader::Instance().FillOnce(FillModuleFunctionTable);
+    struct Case {
+        const char* data;
+        double blurModules;
+        bool showsOneRow;
+    };
+    for (const Case& c :
+         std::vector<Case>{{"1753086413937", 0.5, false}, {"1753086413937", 0.3, true}, {"1679012340435", 0.5, true}}) {
+        testing::DrawnSymbol symbol = testing::DrawSymbol({"79", c.data, {}});
+        if (c.showsOneRow) symbol.modules = cv::repeat(symbol.modules.row(0), 20, 1);
+        std::mt19937 random(7);
+        Zone zone(testing::MakePicture(symbol, {.blurModules = c.blurModules}, random));
+        zone.located.area.formats.groups = BFG_DATABAR;
+        zone.located.area.dataBar.rowCount = 2;
+        zone.located.area.dataBar.finderKind = 0;
+        const auto result = zone.Read(BF_GS1_DATABAR);
+        ASSERT_EQ(bool(result), !c.showsOneRow) << c.data << " " << c.blurModules;
+        if (result) EXPECT_EQ(result->text.substr(0, 13), c.data);
+    }
+}
+
+// Many combinations of characters are tried, and the check character of some fits by chance.
+TEST(LinearDeblurUnit, AScratchMakesNoOtherText) {
+    struct Case {
+        const char* data;
+        int scratchedModule;
+        uint8_t grey;
+        double blurModules;
+    };
+    for (const Case& c : std::vector<Case>{
+             {"K35RVHP", 90, 255, 0.5}, {"XT75MM5", 48, 255, 0.5}, {"ETQ54MN", 91, 0, 0.7}, {"QDLBLDQ", 93, 0, 0.7}}) {
+        testing::DrawnSymbol symbol = testing::DrawSymbol({"20", c.data, {}});
+        symbol.modules.colRange(c.scratchedModule, c.scratchedModule + 2) = c.grey;
+        std::mt19937 random(8);
+        const auto result =
+            Zone(testing::MakePicture(symbol, {.blurModules = c.blurModules}, random)).Read(BF_CODE_128);
+        EXPECT_TRUE(!result || result->text == c.data) << c.data << " gives " << result->text;
     }
 }
 

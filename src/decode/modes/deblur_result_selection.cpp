@@ -68,10 +68,13 @@ void RemovePieces(Records& records) {
     });
 }
 
-// The sixteen bars of a pharmacode pass for an add-on, which is dropped later for want of its code.
+// The sixteen bars of a pharmacode pass for an add-on, which is dropped later for want of its code. The other way round
+// any add-on gives a pharmacode, but a clear one is sure of itself.
 void PutLoneAddOnBack(Records& records) {
+    constexpr int kSureAddOn = 95;
+    if (records.empty() || !IsAddOn(*records.front().result) || records.front().result->confidence >= kSureAddOn) return;
     const auto code = std::find_if(records.begin(), records.end(), [](const DecodeResultImageRecord& record) {
-        return !IsAddOn(*record.result) && !record.result->isDecodeInfoOnly();
+        return record.result->format == BF_PHARMACODE_ONE_TRACK;
     });
     if (code != records.end()) std::rotate(records.begin(), code, code + 1);
 }

@@ -102,6 +102,12 @@ TEST(DeblurResultSelection, WithoutAPair) {
              {"add-on seen in another code",
               {{BF_FIVE_DIGIT_ADD_ON, "17822", 84}, {BF_PHARMACODE_ONE_TRACK, "110725", 83}},
               "110725"},
+             {"clear add-on that passes for another code",
+              {{BF_TWO_DIGIT_ADD_ON, "57", 96}, {BF_PHARMACODE_ONE_TRACK, "169", 90}},
+              "57"},
+             {"add-on that passes for a longer code",
+              {{BF_TWO_DIGIT_ADD_ON, "57", 84}, {BF_CODE_11, "11", 83}},
+              "57"},
          }) {
         Selection selection;
         for (const Code& code : c.codes) selection.Add(code);

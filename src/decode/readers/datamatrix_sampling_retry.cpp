@@ -4,6 +4,7 @@
 #include "main/lvx_img_readbarcode/grid_sampler.h"
 #include "matrix/datamatrix/dm_corner_detector.h"
 #include "matrix/datamatrix/dm_edge_tracer.h"
+#include "matrix/datamatrix/dm_sizes.h"
 
 namespace orvane::lvx {
 namespace {
@@ -19,6 +20,12 @@ void WidenCorners(const LVXSamplerResult& sampled, const OVMatrix& image) {
         corners[i]->setX(std::clamp(x, 0.0f, right));
         corners[i]->setY(std::clamp(y, 0.0f, bottom));
     }
+}
+
+bool IsSizeAllowed(const LVXSamplerResult& sampled, const BarcodeSizeSettings* settings) {
+    int columns = sampled.GetModuleColumns(), rows = sampled.GetModuleRows();
+    return SnapToDataMatrixSize(settings, columns, rows) && columns == sampled.GetModuleColumns() &&
+           rows == sampled.GetModuleRows();
 }
 
 }  // namespace
@@ -45,6 +52,9 @@ bool DataMatrixReader::SampleAgain(DMSampler& sampler, const Images& images, Rea
     NoteTriedSize(*reading.sampled);
     RefineDataMatrixByEdgeTracing(sampler, *reading.sampled);
     if (IsStopped()) return false;
+    // The size that the edges show may be one that wasn't asked for.
+    const bool isNewSize = reading.sampled->gridSizeChanged_ && !readsEcc000To140;
+    if (isNewSize && !IsSizeAllowed(*reading.sampled, codeArea->sizeSettings.get())) return false;
     if (SampleAlongTracedLines(sampler, reading)) return true;
     if (!reading.sampled->gridSizeChanged_ || IsStopped()) return false;
     NoteTriedSize(*reading.sampled);

@@ -65,9 +65,20 @@ SymbolSize MeasureSymbol(const PointSet& points) {
     return size;
 }
 
-// The symbol's corners, clockwise from the top left. A side that wasn't located follows from the number of columns.
-std::vector<Corner> MakeCorners(const DetectionResult& detection, const SymbolSize& size, const LVX_CodeArea& codeArea,
-                                const OVMatrix* turnedImage) {
+// Those of the start and the stop pattern, clockwise from the top left, when both were seen over the whole height.
+std::vector<Corner> FindOuterCorners(const PointSet& points) {
+    constexpr int kLeastPercentOfHeight = 85;
+    const int startHeight = DistanceOf(points, PV_START_OUTER_TOP, PV_START_OUTER_BOTTOM),
+              stopHeight = DistanceOf(points, PV_STOP_OUTER_TOP, PV_STOP_OUTER_BOTTOM);
+    const auto [lower, higher] = std::minmax(startHeight, stopHeight);
+    if (lower == 0 || 100 * lower < kLeastPercentOfHeight * higher) return {};
+    return {points[PV_START_OUTER_TOP], points[PV_STOP_OUTER_TOP], points[PV_STOP_OUTER_BOTTOM],
+            points[PV_START_OUTER_BOTTOM]};
+}
+
+// An upright rectangle around the symbol. A side that wasn't located follows from the number of columns.
+std::vector<Corner> MakeRectangle(const DetectionResult& detection, const SymbolSize& size,
+                                  const LVX_CodeArea& codeArea, const OVMatrix* turnedImage) {
     const BoundingBox& box = *detection.box;
     const int codewordWidth = (detection.minCodewordWidth + detection.maxCodewordWidth) / 2;
     const float moduleWidth =
@@ -86,6 +97,14 @@ std::vector<Corner> MakeCorners(const DetectionResult& detection, const SymbolSi
     for (const auto& [x, y] : {std::pair{left, box.minY}, {right, box.minY}, {right, box.maxY}, {left, box.maxY}}) {
         corners.push_back(MakeOVRefOfObject<ResultPoint>(x, y));
     }
+    return corners;
+}
+
+// The symbol's corners in the picture, clockwise from the top left of the printed symbol.
+std::vector<Corner> MakeCorners(const ScannedSymbol& symbol, const SymbolSize& size, const LVX_CodeArea& codeArea,
+                                const OVMatrix* turnedImage) {
+    std::vector<Corner> corners = FindOuterCorners(symbol.points);
+    if (corners.empty()) corners = MakeRectangle(*symbol.detection, size, codeArea, turnedImage);
     return turnedImage ? TurnBack(corners, turnedImage->GetCols() - 1, turnedImage->GetRows() - 1) : corners;
 }
 
@@ -114,9 +133,9 @@ OVRef<Result> MakeResult(const DecoderResult& decoded, const ScannedSymbol& symb
     const SymbolSize size = MeasureSymbol(symbol.points);
     const float moduleWidth =
         static_cast<float>(detection.minCodewordWidth + detection.maxCodewordWidth) / (2 * kModules);
-    const OVRef<Result> result = MakeMatrixResult(decoded, MakeCorners(detection, size, codeArea, turnedImage),
-                                                  BF_PDF417, static_cast<int>(std::lround(moduleWidth)), size.width,
-                                                  size.height, codeArea.GetAngle(), decoded.GetTextWithMacroPrefix());
+    const OVRef<Result> result = MakeMatrixResult(decoded, MakeCorners(symbol, size, codeArea, turnedImage), BF_PDF417,
+                                                  static_cast<int>(std::lround(moduleWidth)), size.width, size.height,
+                                                  codeArea.GetAngle(), decoded.GetTextWithMacroPrefix());
     AddPDF417Structure(*result, decoded,
                        {detection.metadata->rowCount, detection.columnCount, detection.metadata->ecLevel, size.hasLeft,
                         size.hasRight, codewords, &detection, info.valueVotes.get()});

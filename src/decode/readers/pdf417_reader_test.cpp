@@ -59,6 +59,8 @@ TEST(PDF417Reader, ReadsEverySize) {
              {"small modules", {"--cols=4"}, {.modulePixels = 2}},
              {"large modules", {"--cols=4"}, {.modulePixels = 9}},
              {"upside down", {"--cols=4"}, {.degrees = 180}},
+             {"leaning", {"--cols=4"}, {.degrees = 4}},
+             {"leaning upside down", {"--cols=4"}, {.degrees = 176}},
              {"blurred and noisy", {"--cols=4"}, {.modulePixels = 3, .blurModules = 0.3, .noiseSigma = 6}},
          }) {
         const std::string text = "Some text, 0123456789 and more";
@@ -71,7 +73,7 @@ TEST(PDF417Reader, ReadsEverySize) {
         if (TextOf(result) != text) continue;
         Corners found;
         for (int i = 0; i < 4; ++i) found[i] = {result->resultPoints[i]->getX(), result->resultPoints[i]->getY()};
-        EXPECT_LT(LargestCornerDistance(picture.corners, found), 2.5 * picture.modulePixels) << c.name;
+        EXPECT_LT(LargestCornerDistance(picture.corners, found), 2 * picture.modulePixels) << c.name;
         EXPECT_EQ(int(result->moduleMatrix->width), symbol.modules.cols) << c.name;
     }
 }

@@ -2,10 +2,11 @@
 
 #include <algorithm>
 #include <array>
+#include <ctime>
 #include <vector>
 
+#include "deformation/engine/cylinder_curves.h"
 #include "deformation/engine/cylinder_unrolling.h"
-#include "deformation/engine/side_fitting.h"
 #include "platform/base/mathutils.h"
 #include "platform/imaging/ov_threshold.h"
 
@@ -25,6 +26,8 @@ OVPoint_<int> ToImage(const OVPoint_<int>& p, const OVMatrix& transform, const O
     return {std::clamp(MathUtils::truncate(imageX), 0, image.GetCols() - 1),
             std::clamp(MathUtils::truncate(imageY), 0, image.GetRows() - 1)};
 }
+
+SideModel LevelLineAt(int y) { return {SideModel::kLine, {double(y), 0, 0, 0}}; }
 
 }  // namespace
 
@@ -46,25 +49,31 @@ CylinderDeformationParser::CylinderDeformationParser(const OVMatrix* greyImage, 
     }
 }
 
-bool CylinderDeformationParser::FitSides(CodeSides& sides) const {
+// Sides that aren't curved are straight. The ends of a lying can are also level, through the outermost corners.
+bool CylinderDeformationParser::FitSides(uint32_t seed, CodeSides& sides) const {
     constexpr float kWindowModules = 5;
     const int window = MathUtils::truncate(kWindowModules * mModuleSize);
     const int step = std::max(MathUtils::truncate(mModuleSize / 3), 1);
-    std::array<bool, 4> isWanted{};
     ComputeSideLines(mCorners, sides);
+    CylinderCode code{mBinaryImage, mModuleSize, mCodeArea->formats.IsFormat(BFG_DATAMATRIX), {}};
     for (int side = 0; side < 4; ++side) {
-        isWanted[size_t(side)] = mCurvedSides & (IsHorizontal(side) ? kTopAndBottom : kLeftAndRight);
-        if (!isWanted[size_t(side)]) continue;
-        if (!CollectOuterEdgePoints(mBinaryImage, mCorners, side, window, step, sides[size_t(side)])) return false;
-        sides[size_t(side)].model.type = SideModel::kParabola;
+        bool& isCurved = code.isCurved[size_t(side)];
+        isCurved = mCurvedSides & (IsHorizontal(side) ? kTopAndBottom : kLeftAndRight);
+        if (isCurved && !CollectOuterEdgePoints(mBinaryImage, mCorners, side, window, step, sides[size_t(side)])) {
+            return false;
+        }
     }
-    return FitCodeSides(mBinaryImage, mModuleSize, sides, nullptr, isWanted);
+    if (!(mCurvedSides & kTopAndBottom)) {
+        sides[CSI_TOP].model = LevelLineAt(std::min(mCorners[0].y, mCorners[1].y));
+        sides[CSI_BOTTOM].model = LevelLineAt(std::max(mCorners[2].y, mCorners[3].y));
+    }
+    return FitCylinderSides(code, seed, sides);
 }
 
-bool CylinderDeformationParser::Run() {
+bool CylinderDeformationParser::Run(uint32_t seed) {
     if (mBinaryImage.empty()) return false;
     CodeSides sides;
-    if (!FitSides(sides)) return false;
+    if (!FitSides(seed, sides)) return false;
     std::array<OVPoint_<double>, 4> corners;
     for (int i = 0; i < 4; ++i) {
         const OVPoint_<int> size(mBinaryImage.GetCols(), mBinaryImage.GetRows());
@@ -93,7 +102,9 @@ void CreateCylinderDeformationParser(OVRef<CylinderDeformationParser>* out, cons
     *out = MakeOVRefOfObject<CylinderDeformationParser>(greyImage, codeArea, transform, offset, scale, sides);
 }
 
-bool RunCylinderDeformationParser(OVRef<CylinderDeformationParser> parser) { return parser && parser->Run(); }
+bool RunCylinderDeformationParser(OVRef<CylinderDeformationParser> parser) {
+    return parser && parser->Run(uint32_t(std::time(nullptr)));
+}
 
 void GetCylinderDeformationResult(OVRef<CylinderDeformationParser> parser, OVRef<OVMatrix>* outImage) {
     *outImage = parser ? parser->GetOutputImage() : nullptr;

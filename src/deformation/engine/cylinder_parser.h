@@ -17,12 +17,13 @@ public:
     // `scale` times smaller; `offset` is the image's first pixel there. Both may be null. 0 sides means all.
     CylinderDeformationParser(const OVMatrix* greyImage, LVX_CodeArea* codeArea, const OVMatrix* transform,
                               const OVPoint_<int>* offset, int scale, int sides);
-    // On true the zone lies in the new image; otherwise it is as it was.
-    bool Run();
+    // On true the zone lies in the new image; otherwise it is as it was. The seed decides between curves that fit
+    // alike.
+    bool Run(uint32_t seed);
     const OVRef<OVMatrix>& GetOutputImage() const { return mOutputImage; }
 
 private:
-    bool FitSides(CodeSides& sides) const;
+    bool FitSides(uint32_t seed, CodeSides& sides) const;
 
     const OVMatrix* mGreyImage;
     LVX_CodeArea* mCodeArea;

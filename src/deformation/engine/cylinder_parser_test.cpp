@@ -25,6 +25,7 @@ SymbolPicture WrapAroundCan(const SymbolPicture& flat, double radius, double dro
                                             float(y - drop * std::sqrt(1 - across * across))};
         }
     }
+    can.image.release();  // else both would share their pixels
     cv::remap(flat.image, can.image, places, {}, cv::INTER_LINEAR, cv::BORDER_REPLICATE);
     for (cv::Point2f& corner : can.corners) {
         const double angle = (corner.x - centre) / radius;
@@ -43,37 +44,49 @@ OVRef<LVX_CodeArea> ZoneOf(const SymbolPicture& picture) {
     return area;
 }
 
+SymbolPicture Transposed(SymbolPicture picture) {
+    picture.image = cv::Mat(picture.image.t());
+    for (cv::Point2f& corner : picture.corners) std::swap(corner.x, corner.y);
+    std::swap(picture.corners[1], picture.corners[3]);
+    return picture;
+}
+
+// The share of modules whose middles have the wrong colour.
+double ShareWrong(const cv::Mat& modules, const OVMatrix& upright, const OVQuadPoints& corners) {
+    int wrong = 0;
+    for (int row = 0; row < modules.rows; ++row) {
+        for (int column = 0; column < modules.cols; ++column) {
+            const double u = (column + 0.5) / modules.cols, v = (row + 0.5) / modules.rows;
+            const auto at = [&](int axis) {
+                return int((1 - v) * ((1 - u) * corners[0][axis] + u * corners[1][axis]) +
+                           v * ((1 - u) * corners[3][axis] + u * corners[2][axis]));
+            };
+            wrong += !upright.isValidPoint({at(0), at(1)}) ||
+                     (upright.ptr(at(1))[at(0)] < 128) != (modules.at<uint8_t>(row, column) < 128);
+        }
+    }
+    return wrong / double(modules.total());
+}
+
 TEST(CylinderParser, ACodeAroundACanIsUnrolled) {
     std::mt19937 random(1);
     Look look;
     look.modulePixels = 10;
     const DrawnSymbol symbol = DrawSymbol({"71", "AROUND THE CAN 0123456789", {"--vers=9"}});
-    const SymbolPicture picture = WrapAroundCan(MakePicture(symbol, look, random), 240, 30);
-    const OVRef<OVMatrix> grey = ToMatrix(picture.image);
-    const OVRef<LVX_CodeArea> area = ZoneOf(picture);
-    OVRef<CylinderDeformationParser> parser;
-    CreateCylinderDeformationParser(&parser, grey.get(), area.get(), nullptr, nullptr, 1,
-                                    CylinderDeformationParser::kTopAndBottom);
-    ASSERT_TRUE(RunCylinderDeformationParser(parser));
-    OVRef<OVMatrix> upright;
-    GetCylinderDeformationResult(parser, &upright);
-    ASSERT_TRUE(upright);
-    EXPECT_EQ(upright->GetCols(), upright->GetRows());
-
-    const OVQuadPoints& corners = area->GetVertices();
-    int wrong = 0;
-    for (int row = 0; row < symbol.modules.rows; ++row) {
-        for (int column = 0; column < symbol.modules.cols; ++column) {
-            const double u = (column + 0.5) / symbol.modules.cols, v = (row + 0.5) / symbol.modules.rows;
-            const auto at = [&](int axis) {
-                return int((1 - v) * ((1 - u) * corners[0][axis] + u * corners[1][axis]) +
-                           v * ((1 - u) * corners[3][axis] + u * corners[2][axis]));
-            };
-            ASSERT_TRUE(upright->isValidPoint({at(0), at(1)}));
-            wrong += (upright->ptr(at(1))[at(0)] < 128) != (symbol.modules.at<uint8_t>(row, column) < 128);
+    const SymbolPicture flat = MakePicture(symbol, look, random), upright = WrapAroundCan(flat, 240, 30),
+                        lying = Transposed(WrapAroundCan(Transposed(flat), 240, 30));
+    for (const auto& [picture, sides] : {std::pair(&upright, CylinderDeformationParser::kTopAndBottom),
+                                         std::pair(&lying, CylinderDeformationParser::kLeftAndRight)}) {
+        const OVRef<OVMatrix> grey = ToMatrix(picture->image);
+        for (uint32_t seed : {0, 1, 7919, 1766579000}) {
+            const std::string name = std::to_string(sides) + " with seed " + std::to_string(seed);
+            const OVRef<LVX_CodeArea> area = ZoneOf(*picture);
+            CylinderDeformationParser parser(grey.get(), area.get(), nullptr, nullptr, 1, sides);
+            ASSERT_TRUE(parser.Run(seed)) << name;
+            EXPECT_EQ(parser.GetOutputImage()->GetCols(), parser.GetOutputImage()->GetRows()) << name;
+            EXPECT_LE(ShareWrong(symbol.modules, *parser.GetOutputImage(), area->GetVertices()), 0.05) << name;
         }
     }
-    EXPECT_LE(wrong, int(symbol.modules.total()) / 20);
 }
 
 TEST(CylinderParser, WhatCannotBeUnrolledStaysAsItWas) {

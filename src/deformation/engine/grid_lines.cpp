@@ -13,8 +13,24 @@ int WedgeOfPass(int pass) { return (pass % 2 + 1) * 5; }
 
 }  // namespace
 
+// Without the structure of a symbology: every line that is long enough counts.
+void ResistDeformationByLines::FitPlainGrid() {
+    SeedGroups();
+    mOrientationField.BuildFromLines();
+    GrowGroups(1, 5);
+    TraceLineGroups();
+    LinkGroupEnds();
+    if (mContext.IsNeedExiting()) return;
+    CollectLongLines();
+    SortLinesAcross();
+    InterpolateBetweenAnchors();
+    const OVRef<GridPointPositionInfo> grid = CrossLines();
+    if (!grid) return;
+    mOutputCorners = CornersOf(*grid);
+    PublishGrid(*grid, true);
+}
+
 void ResistDeformationByLines::SeedGroups() {
-    mContext.orientationField = nullptr;
     mContext.groups.reserve(mContext.lines.size() * 9 / 10);
     const int reach = ReachOfPass(0, mContext.moduleSize), wedge = WedgeOfPass(0);
     for (size_t i = 0; i < mContext.lines.size() && !mContext.IsNeedExiting(); ++i) {
@@ -82,7 +98,8 @@ void ResistDeformationByLines::TrimToBorders(std::vector<int>& list, int first, 
     if (const auto found = positionOf(first); found != list.end()) list.erase(list.begin(), found);
 }
 
-// Lines that another one stopped run beyond their ends between two neighbours that reach across.
+// Lines that another one stopped run beyond their ends between two neighbours that reach across. Outside of those, each
+// line would add to their error.
 void ResistDeformationByLines::InterpolateBetweenAnchors() {
     for (const std::vector<int>& list : mLineLists) {
         int anchor = -1;
@@ -98,8 +115,8 @@ void ResistDeformationByLines::InterpolateBetweenAnchors() {
                     mContext.groups[list[between]].InterpolateExtensionPoints(between, mContext.groups[list[anchor]],
                                                                               anchor, line, position);
                 }
-                pending.clear();
             }
+            pending.clear();
             anchor = position;
         }
     }
@@ -121,6 +138,11 @@ OVRef<GridPointPositionInfo> ResistDeformationByLines::CrossLines() {
         }
     }
     return grid;
+}
+
+OVQuadPoints ResistDeformationByLines::CornersOf(const GridPointPositionInfo& grid) {
+    const int lastRow = grid.rowCount - 1, lastColumn = grid.columnCount - 1;
+    return {grid[0][0], grid[0][lastColumn], grid[lastRow][lastColumn], grid[lastRow][0]};
 }
 
 void ResistDeformationByLines::PublishGrid(const GridPointPositionInfo& grid, bool staysInImage) {

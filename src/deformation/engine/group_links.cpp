@@ -56,11 +56,18 @@ void ResistDeformationByLines::LinkGroupEnds() {
         if (chains.size() == 1 && best.back().score <= kSureScore) continue;
         for (const LinkRecord& link : best) {
             const int to = mContext.Representative(link.fromGroup), from = mContext.Representative(link.toGroup);
-            if (to == from) continue;
+            if (to == from || !ContinuesAtStart(to, from)) continue;
             mContext.groups[to].MergeGroup(from, true);
             if (!mContext.groups[from].startLinks.empty()) list.push_back(to);
         }
     }
+}
+
+// Pieces that lie side by side are two lines. A chain's earlier links may have made them so.
+bool ResistDeformationByLines::ContinuesAtStart(int index, int other) const {
+    const GroupedLine& group = mContext.groups[index];
+    const int end = mContext.groups[other].LastPoint()[group.direction];
+    return group.FirstPoint()[group.direction] >= end - mContext.roundedModuleSize;
 }
 
 // Looks for groups that may continue this one before its start.
@@ -123,8 +130,7 @@ std::vector<ResistDeformationByLines::LinkChain> ResistDeformationByLines::Colle
     std::vector<int> links;
     for (int link : group.startLinks) {
         const int other = mContext.Representative(link);
-        const int end = mContext.groups[other].LastPoint()[direction];
-        if (other != index && group.FirstPoint()[direction] >= end - mContext.roundedModuleSize) links.push_back(other);
+        if (other != index && ContinuesAtStart(index, other)) links.push_back(other);
     }
     SortUnique(links);
     group.startLinks = links;

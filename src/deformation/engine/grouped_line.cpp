@@ -278,7 +278,9 @@ bool GroupLineSegmentTracer::StepBack() {
 bool GroupLineSegmentTracer::MoveTowards(const GroupLineSegmentTracer& other, const GroupedLine& otherGroup) {
     const size_t before = mPosition;
     const OVPoint_<int>& next = mPoints[mPosition + 1];
-    const int target = otherGroup.GetExtendedCoordAt(next[1 - mAxis]);
+    // A line that was stopped before it got here still tells the way.
+    const int traced = otherGroup.GetExtendedCoordAt(next[1 - mAxis]);
+    const int target = traced == GroupedLine::kNoCoordinate ? otherGroup.GetCoordAt(next[1 - mAxis]) : traced;
     if (next[mAxis] < target) {
         while (mCanMove && mPoints[mPosition + 1][mAxis] < target) Advance();
     }

@@ -114,7 +114,7 @@ private:
     OV_LineSegmentEnhanced ChainPieceAt(int along) const;
     std::vector<OVPoint_<int>>& TracedPoints(bool atStart) { return atStart ? startPoints : endPoints; }
     OVQuadPoints MakeBridgeWedge(bool atStart, int orientation, int reach, int wedgeDegrees) const;
-    float DistanceToLine(int line) const;
+    float DistanceToLine(int line, bool atStart) const;
     int ScoreContinuation(int line, bool atStart, const OV_Quad& wedge);
     int ScoreBridge(const std::vector<ScoredLine>& candidates, size_t index, bool atStart, int orientation,
                     int angleLimit) const;

@@ -115,7 +115,7 @@ void SplitBentLines(std::vector<OV_ContourLine>& lines, const std::vector<Contou
 ResistDeformationByLines::ResistDeformationByLines(const OVRef<OVMatrix>& greyImage, float moduleSize,
                                                    const LVX_CodeArea& codeArea, int scale,
                                                    const DeformationResistingModeSetting& modeSetting,
-                                                   const OVContourImg* contourImage)
+                                                   const OVContourImg* contourImage, bool runPipeline)
     : mMode(modeSetting.mode) {
     if (!(moduleSize > 0) || !greyImage || greyImage->empty()) return;
     mContext.sourceImage = greyImage;
@@ -128,9 +128,16 @@ ResistDeformationByLines::ResistDeformationByLines(const OVRef<OVMatrix>& greyIm
     }
     Binarise(modeSetting);
     mFallBack = true;
-    if (mMode == DRM_BROAD_WARP || !mContext.binaryImage) return;
-    ExtractLines();
-    ChooseRoad();
+    if (mMode != DRM_BROAD_WARP && mContext.binaryImage) {
+        ExtractLines();
+        ChooseRoad();
+    }
+    if (!runPipeline) return;
+    if (TakesLineRoad()) {
+        FitPlainGrid();
+    } else {
+        DetectCodeBounds(codeArea, false);
+    }
 }
 
 bool ResistDeformationByLines::TakesLineRoad() const {

@@ -21,9 +21,10 @@ namespace orvane::lvx {
 class ResistDeformationByLines : public OVObjectBase {
 public:
     // A grey code image, enlarged `scale` times since the zone was measured. The module size is in its pixels.
+    // `runPipeline`: finds the grid or the borders by the lines alone, of whatever matrix code it is.
     ResistDeformationByLines(const OVRef<OVMatrix>& greyImage, float moduleSize, const LVX_CodeArea& codeArea,
                              int scale, const DeformationResistingModeSetting& modeSetting,
-                             const OVContourImg* contourImage);
+                             const OVContourImg* contourImage, bool runPipeline = false);
     ResistDeformationByLines(const ResistDeformationByLines&) = delete;  // the groups point at their engine
     ResistDeformationByLines& operator=(const ResistDeformationByLines&) = delete;
 
@@ -60,6 +61,7 @@ protected:
     void TrimToBorders(std::vector<int>& list, int first, int last) const;
     void InterpolateBetweenAnchors();
     OVRef<GridPointPositionInfo> CrossLines();
+    static OVQuadPoints CornersOf(const GridPointPositionInfo& grid);
     // With a ring of points one module outside the grid.
     void PublishGrid(const GridPointPositionInfo& grid, bool staysInImage);
 
@@ -88,6 +90,8 @@ private:
         int total = 0;
     };
 
+    void FitPlainGrid();
+
     void Binarise(const DeformationResistingModeSetting& modeSetting);
     void ExtractLines();
     void ChooseRoad();
@@ -95,6 +99,7 @@ private:
 
     void ExtendLinesBeside(int group, OV_LineSegmentEnhanced segment, int side);
 
+    bool ContinuesAtStart(int group, int other) const;
     void CollectEndNeighbours(int group);
     std::vector<LinkChain> CollectLinkChains(int group);
     void WalkLinkChain(int from, int to, bool scoresFirst, std::vector<LinkRecord>& records) const;

@@ -28,8 +28,36 @@ TEST(LineEngine, PicturesWithoutACodeEnd) {
                 const ResistDeformationDataMatrix dataMatrix(ToMatrix(picture), moduleSize, *zone.area, 1, setting,
                                                              nullptr);
                 const ResistDeformationQRCode qr(ToMatrix(picture), moduleSize, *zone.area, 1, setting, nullptr);
-                EXPECT_FALSE(moduleSize <= 0 && (dataMatrix.GetCrossingGrid() || qr.GetCrossingGrid()));
+                const ResistDeformationByLines plain(ToMatrix(picture), moduleSize, *zone.area, 1, setting, nullptr,
+                                                     true);
+                EXPECT_FALSE(moduleSize <= 0 &&
+                             (dataMatrix.GetCrossingGrid() || qr.GetCrossingGrid() || plain.GetCrossingGrid()));
             }
+        }
+    }
+}
+
+TEST(LineEngine, GridsOfAnyMatrixCodeAreFoundByTheirLinesAlone) {
+    constexpr int kModulePixels = 10, kBendPixels = 10;
+    const struct {
+        const char *symbology, *version;
+        uint32_t groups;
+    } cases[] = {{"71", "--vers=10", BFG_DATAMATRIX}, {"58", "--vers=7", BFG_QR}, {"92", "--vers=3", BFG_AZTEC}};
+    for (const auto& [symbology, version, groups] : cases) {
+        const DrawnSymbol symbol = DrawSymbol({symbology, "BENT CODE 7919", {version}});
+        const BentZone zone(symbol, kModulePixels, kBendPixels, groups);
+        for (int mode : {DRM_DEWRINKLE, DRM_BROAD_WARP}) {
+            const ResistDeformationByLines engine(zone.grey, kModulePixels, *zone.area, 1,
+                                                  DeformationResistingModeSetting(mode), nullptr, true);
+            LVX_CodeArea area = *zone.area;
+            OVRef<OVMatrix> upright;
+            EXPECT_TRUE(engine.GenerateDeskewedImage(area, upright, 1)) << symbology << " " << mode;
+            if (mode == DRM_BROAD_WARP) continue;  // goes by the borders
+            ASSERT_TRUE(engine.GetCrossingGrid()) << symbology;
+            EXPECT_EQ(engine.GetCrossingGrid()->rowCount, symbol.modules.rows + 3) << symbology;
+            EXPECT_EQ(engine.GetCrossingGrid()->columnCount, symbol.modules.cols + 3) << symbology;
+            EXPECT_GT(zone.ShareInPlace(*engine.GetCrossingGrid()), 0.95) << symbology;
+            EXPECT_TRUE(engine.HasOutputCorners()) << symbology;
         }
     }
 }

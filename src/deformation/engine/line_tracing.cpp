@@ -102,7 +102,7 @@ int GroupedLine::FindBridgeSegment(bool atStart, int reach, int wedgeDegrees) {
 }
 
 // From this group to a line or to the whole group that it belongs to.
-float GroupedLine::DistanceToLine(int line) const {
+float GroupedLine::DistanceToLine(int line, bool atStart) const {
     const int group = context->GroupOf(line);
     const OV_ContourLine& segment = context->lines[line];
     if (group != kNone) {
@@ -110,7 +110,7 @@ float GroupedLine::DistanceToLine(int line) const {
         return distance < 0 ? context->groups[group].AverageDistanceTo(*this) : distance;
     }
     const float distance = DistanceToPoint(segment.GetMidPoint());
-    return distance < 0 ? segment.CalcDistanceToPoint(FirstSegment().GetMidPoint()) : distance;
+    return distance < 0 ? segment.CalcDistanceToPoint(EndSegment(atStart).GetMidPoint()) : distance;
 }
 
 // By the offset of the line from the straight continuation; below 0 for lines that don't continue this group. Notes
@@ -121,7 +121,7 @@ int GroupedLine::ScoreContinuation(int line, bool atStart, const OV_Quad& wedge)
     const OV_ContourLine& next = context->lines[line];
     const OV_ContourLine& end = EndSegment(atStart);
 
-    const float distance = DistanceToLine(line);
+    const float distance = DistanceToLine(line, atStart);
     if (distance > 0 && distance < 1.3f * moduleSize) {
         const bool isLeft = end.CalcPointPositionStatus(next.GetMidPoint()) == LSTD_LEFT;
         std::vector<int>& neighbours = isLeft ? neighbourLinesA : neighbourLinesB;

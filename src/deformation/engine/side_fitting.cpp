@@ -360,12 +360,10 @@ bool CheckEdgeProfile(const std::vector<int>& profile, int step) {
            std::ranges::all_of(peaks, [&](int i) { return isLow(i - step) && isLow(i + step); });
 }
 
-bool FitCodeSides(const OVMatrix& binary, float moduleSize, CodeSides& sides, const OVContourImg* contourImage,
-                  const std::array<bool, 4>& isWanted) {
+bool FitCodeSides(const OVMatrix& binary, float moduleSize, CodeSides& sides, const OVContourImg* contourImage) {
     std::mt19937 generator{uint32_t(MathUtils::round(moduleSize))};  // the same curves for the same picture
     for (int side = 0; side < 4; ++side) {
         CodeSide& target = sides[size_t(side)];
-        if (!isWanted[size_t(side)]) continue;
         if (target.outerEdgePoints.empty()) return false;
         if (!SideFitter(binary, moduleSize, side, target, contourImage, generator).Fit()) return false;
     }

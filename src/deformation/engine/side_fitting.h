@@ -6,9 +6,8 @@
 
 namespace orvane::lvx {
 
-// Finds the curve along which each wanted side parts the paper from the code. False when one has none.
-bool FitCodeSides(const OVMatrix& binary, float moduleSize, CodeSides& sides, const OVContourImg* contourImage,
-                  const std::array<bool, 4>& isWanted = {true, true, true, true});
+// Finds the curve along which each side parts the paper from the code. False when one has none.
+bool FitCodeSides(const OVMatrix& binary, float moduleSize, CodeSides& sides, const OVContourImg* contourImage);
 
 // Whether a profile of edges across a side has no peak, or few that stand alone.
 bool CheckEdgeProfile(const std::vector<int>& profile, int step);

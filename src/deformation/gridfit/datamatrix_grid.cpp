@@ -40,9 +40,8 @@ void ResistDeformationDataMatrix::BuildCrossingGrid() {
     InterpolateBetweenAnchors();
     const OVRef<GridPointPositionInfo> grid = CrossLines();
     if (!grid) return;
-    const int rows = grid->rowCount, columns = grid->columnCount;
     if (std::min({mTopTimingLine, mBottomFinderLine, mLeftFinderLine, mRightTimingLine}) != kNone) {
-        mOutputCorners = {(*grid)[0][0], (*grid)[0][columns - 1], (*grid)[rows - 1][columns - 1], (*grid)[rows - 1][0]};
+        mOutputCorners = CornersOf(*grid);
     }
     PublishGrid(*grid, false);
 }

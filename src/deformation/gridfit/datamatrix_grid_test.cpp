@@ -14,15 +14,17 @@ TEST(DataMatrixGrid, LinesOfBentCodesAreFound) {
     const struct {
         const char* version;
         int modulePixels, bendPixels;
+        double quietModules;  // 0: no text around
     } cases[] = {
-        {"--vers=5", 12, 5},    // 18 x 18
-        {"--vers=9", 10, 15},   // 26 x 26, the largest with a single region
-        {"--vers=10", 12, 15},  // 32 x 32 in four regions
-        {"--vers=14", 14, 20},  // 48 x 48
+        {"--vers=5", 12, 5, 0},    // 18 x 18
+        {"--vers=9", 10, 15, 0},   // 26 x 26, the largest with a single region
+        {"--vers=10", 12, 15, 0},  // 32 x 32 in four regions
+        {"--vers=14", 14, 20, 0},  // 48 x 48
+        {"--vers=5", 10, 10, 2},  {"--vers=10", 12, 10, 2}, {"--vers=14", 12, 15, 2},
     };
-    for (const auto& [version, modulePixels, bendPixels] : cases) {
+    for (const auto& [version, modulePixels, bendPixels, quietModules] : cases) {
         const DrawnSymbol symbol = DrawSymbol({"71", "BENT CODE 7919", {version}});
-        const BentZone zone(symbol, modulePixels, bendPixels, BFG_DATAMATRIX);
+        const BentZone zone(symbol, modulePixels, bendPixels, BFG_DATAMATRIX, quietModules);
         const ResistDeformationDataMatrix engine(zone.grey, float(modulePixels), *zone.area, 1,
                                                  DeformationResistingModeSetting(DRM_DEWRINKLE), nullptr);
         ASSERT_TRUE(engine.GetCrossingGrid()) << version;

@@ -23,9 +23,8 @@ void ResistDeformationQRCode::BuildQRCrossingGrid() {
     EqualiseCounts();
     const OVRef<GridPointPositionInfo> grid = CrossLines();
     if (!grid) return;
-    const int rows = grid->rowCount, columns = grid->columnCount;
     if (mLineListsReady || HasAllBorders()) {
-        mOutputCorners = {(*grid)[0][0], (*grid)[0][columns - 1], (*grid)[rows - 1][columns - 1], (*grid)[rows - 1][0]};
+        mOutputCorners = CornersOf(*grid);
     }
     PublishGrid(*grid, true);
 }

@@ -14,19 +14,20 @@ TEST(QRGrid, LinesOfBentCodesAreFound) {
     const struct {
         const char* version;
         int modulePixels, bendPixels;
-        int hiddenFinder;  // by its vertex, -1 none
+        int hiddenFinder;         // by its vertex, -1 none
+        double quietModules = 0;  // 0: no text around
     } cases[] = {
-        {"--vers=1", 12, 5, -1},  {"--vers=3", 10, 10, -1}, {"--vers=7", 10, 20, -1},
-        {"--vers=14", 12, 5, -1}, {"--vers=7", 12, 5, 1},   {"--vers=7", 12, 5, 0},
+        {"--vers=1", 12, 5, -1},      {"--vers=3", 10, 10, -1},    {"--vers=7", 10, 20, -1}, {"--vers=14", 12, 5, -1},
+        {"--vers=10", 10, 10, -1, 4}, {"--vers=5", 10, 15, -1, 4}, {"--vers=7", 12, 5, 1},   {"--vers=7", 12, 5, 0},
     };
-    for (const auto& [version, modulePixels, bendPixels, hiddenFinder] : cases) {
+    for (const auto& [version, modulePixels, bendPixels, hiddenFinder, quietModules] : cases) {
         DrawnSymbol symbol = DrawSymbol({"58", "BENT CODE 0123", {version}});
         const int far = symbol.modules.cols - 7;
         if (hiddenFinder >= 0) {
             const cv::Rect finder(hiddenFinder == 1 ? far : 0, hiddenFinder == 3 ? far : 0, 7, 7);
             symbol.modules(finder).setTo(255);
         }
-        const BentZone zone(symbol, modulePixels, bendPixels, BFG_QR);
+        const BentZone zone(symbol, modulePixels, bendPixels, BFG_QR, quietModules);
         const std::string name = std::string(version) + " bent by " + std::to_string(bendPixels) + ", without finder " +
                                  std::to_string(hiddenFinder);
         const ResistDeformationQRCode engine(zone.grey, float(modulePixels), *zone.area, 1,

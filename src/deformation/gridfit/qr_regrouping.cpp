@@ -10,6 +10,7 @@ namespace orvane::lvx {
 
 void ResistDeformationQRCode::RegroupLines() {
     PutLinesToSpatialIndex();
+    mContext.orientationField = nullptr;  // it covers the centre of the code only
     SeedGroups();
     mOrientationField.BuildFromLines(mHasCentralRegion ? &mCentralRegion : nullptr);
     GrowGroups(1, 3);

@@ -7,13 +7,15 @@
 #include "localization/marks/mark_size_classes.h"
 #include "localization/marks/mark_zone_assembly.h"
 #include "platform/base/mathutils.h"
+#include "platform/base/median.h"
 
 namespace orvane::lvx {
 namespace {
 
 constexpr int kLeastMarks = 20;
 
-// The distances of the nearest neighbours, a quarter of the way up; -1 without neighbours.
+// Median distance of the nearest neighbours, as the centres' whole pixels shorten one and lengthen the next; -1 without
+// neighbours.
 int EstimateMarkPitch(const MarkMatrixLocatorContext& context, const MarkSizeClass& sizeClass,
                       const std::vector<int>& entries) {
     const int reach = 2 * (sizeClass.peakWidth + sizeClass.peakHeight);
@@ -28,10 +30,8 @@ int EstimateMarkPitch(const MarkMatrixLocatorContext& context, const MarkSizeCla
         if (nearest > 0) distances.push_back(nearest);
     }
     if (distances.empty()) return -1;
-    const auto quarter = distances.begin() + distances.size() / 4;
-    std::nth_element(distances.begin(), quarter, distances.end());
     // Cut off instead, half a pixel is enough for a checkerboard's diagonals to be taken for its rows.
-    return MathUtils::round(static_cast<float>(*quarter));
+    return MathUtils::round(static_cast<float>(MedianOf(distances)));
 }
 
 // Text and noise make large classes too, but of uneven marks.

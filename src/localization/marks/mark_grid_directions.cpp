@@ -53,10 +53,12 @@ public:
         CountAngles(mIsDotCode ? 1.6f * mPitch : 4.0f * mPitch, mIsDotCode);
         const bool isPoor = !PairPeaks();
         // The dots of a checkerboard may show its diagonals instead: they are looked at farther away.
-        if (mIsDotCode && !isPoor && (!mIsStrongestPaired || mPairs.empty()) && HasDiagonals()) {
+        if (mIsDotCode && !isPoor && (!mIsStrongestPaired || mPairs.empty())) {
             mPairs.clear();
-            CountAngles(2.0f * mPitch, false);
-            PairPeaks();
+            if (HasDiagonals()) {
+                CountAngles(2.0f * mPitch, false);
+                PairPeaks();
+            }
         }
         return std::move(mPairs);
     }

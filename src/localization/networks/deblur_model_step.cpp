@@ -210,19 +210,48 @@ OVRef<OVMatrix> Binarize(const OVRef<OVMatrix>& grey, const LVX_CodeArea& area) 
     return OV_ImageProcess::BinarizeImage(*grey, *binary, block, block, kCompensation) ? binary : nullptr;
 }
 
-// The width of narrow elements in the middle row.
-void MeasureLinearModule(const OVMatrix& binary, LVX_CodeArea& area) {
-    constexpr double kNarrowShare = 0.3;
+// Through the middle of the zone's ends, from side to side of the picture.
+std::vector<int> ReadMiddleRow(const OVMatrix& binary, const LVX_CodeArea& area) {
     const int row = (area.GetEdges()[1].GetMidPoint().y + area.GetEdges()[3].GetMidPoint().y) / 2;
-    if (row < 0 || row >= binary.GetRows()) return;
+    std::vector<int> widths;
+    if (row < 0 || row >= binary.GetRows()) return widths;
     const OV_BinaryImageProbeLine probe(
         OV_BinaryImageProbeLine::ParameterObject(&binary, {0, row}, {binary.GetCols() - 1, row}), 0);
-    std::vector<int> widths;
     for (const SegmentInfo& run : probe.GetSegmentInfoVector()) widths.push_back(run.length);
+    return widths;
+}
+
+bool DiffersFrom(const std::vector<int>& widthsBefore, const std::vector<int>& widths) {
+    constexpr double kMostDifference = 0.5;
+    for (size_t i = 0; i < widthsBefore.size(); ++i) {
+        const int width = i < widths.size() ? widths[i] : 0;
+        if (std::abs(width - widthsBefore[i]) > kMostDifference * widthsBefore[i]) return true;
+    }
+    return false;
+}
+
+// By the narrow elements.
+void MeasureLinearModule(std::vector<int> widths, LVX_CodeArea& area) {
+    constexpr double kNarrowShare = 0.3;
     if (widths.empty()) return;
     const auto narrow = widths.begin() + MathUtils::truncate(kNarrowShare * double(widths.size()));
     std::nth_element(widths.begin(), narrow, widths.end());
     if (*narrow > 0) area.moduleSize = float(*narrow);
+}
+
+OVRef<OVMatrix> ToColour(const OVMatrix& levels) {
+    const auto colour = MakeOVRefOfObject<OVMatrix>();
+    levels.ConvertToNormalize(*colour, OVMatrix::k8UC3);
+    return colour;
+}
+
+// What the network was given, in the size of what it gave.
+std::vector<int> ReadMiddleRowOfInput(const OVMatrix& input, int factor, const LVX_CodeArea& area) {
+    const OVRef<OVMatrix> grey = OVColor::Gray(ToColour(input));
+    const auto enlarged = MakeOVRefOfObject<OVMatrix>();
+    if (!OVTransform::Scale(*grey, *enlarged, factor, factor, OVTransform::kLinear)) return {};
+    const OVRef<OVMatrix> binary = Binarize(enlarged, area);
+    return binary ? ReadMiddleRow(*binary, area) : std::vector<int>();
 }
 
 }  // namespace
@@ -297,12 +326,15 @@ DeblurredArea BarcodeAreaDeblur(const LVX_DnnModel& models, const OVRef<OVMatrix
     out.area->imageHeight = sharpened.GetRows();
     if (!FitCodeAreaIntoImage(*out.area, sharpened)) return {};
 
-    const auto colour = MakeOVRefOfObject<OVMatrix>();
-    sharpened.ConvertToNormalize(*colour, OVMatrix::k8UC3);
+    const OVRef<OVMatrix> colour = ToColour(sharpened);
     const OVRef<OVMatrix> binary = Binarize(OVColor::Gray(colour), *out.area);
     if (!binary || binary->empty()) return {};
     ExtendBoundAfterDeblur(models, *out.area, *binary);
-    if (area.formats.HasAnyFormat(BFG_LINEAR)) MeasureLinearModule(*binary, *out.area);
+    if (area.formats.HasAnyFormat(BFG_LINEAR)) {
+        const std::vector<int> widths = ReadMiddleRow(*binary, *out.area);
+        out.hasOtherWidths = DiffersFrom(ReadMiddleRowOfInput(input.image, factor, *out.area), widths);
+        MeasureLinearModule(widths, *out.area);
+    }
     OVTransform::AddPrespectiveMatToOperateMat(operateMatrix, *input.transform);
     out.image = colour;
     return out;

@@ -16,8 +16,9 @@ struct DeblurWindow {
 };
 
 struct DeblurredArea {
-    OVRef<OVMatrix> image;     // empty when no model serves the zone, or the zone doesn't fit it
-    OVRef<LVX_CodeArea> area;  // in that image
+    OVRef<OVMatrix> image;        // empty when no model serves the zone, or the zone doesn't fit it
+    OVRef<LVX_CodeArea> area;     // in that image
+    bool hasOtherWidths = false;  // of a linear code: elements aren't as wide as before, so they may be made up
 };
 
 // Cuts a zone out and has a deblur network sharpen it. Appends the way into the new image to the operate matrix.

@@ -123,8 +123,14 @@ private:
         if (barcode->GetArea() < kLeastArea || barcode->GetConfidence() < GetTrustedConfidence(mDecoder, format)) {
             return Relation::kNone;
         }
-        return Touches(other, mCentre) || Touches(mObject, other.GetCentralPoint()) ? Relation::kCovered
-                                                                                    : Relation::kNone;
+        return Covers(other, *barcode) ? Relation::kCovered : Relation::kNone;
+    }
+
+    // The zone of a barcode may reach over its neighbours, and its corners beyond the zone. A small barcode in a large
+    // zone leaves room for others.
+    bool Covers(const LocalizedBarcodeObject& zone, const DecodeBarcodeObject& barcode) const {
+        return (Touches(zone, mCentre) && Touches(barcode, mCentre)) ||
+               (Touches(mObject, barcode.GetCentralPoint()) && 2 * barcode.GetArea() >= mObject.GetArea());
     }
 
     void CompareWith(const LocalizedBarcodeObject& other) {

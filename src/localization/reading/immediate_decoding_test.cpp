@@ -182,6 +182,8 @@ TEST_F(ImmediateDecoding, RepeatedZonesAreReadOnce) {
         zone->SetLinkedObject(Barcode(*zone, format, confidence));
         return zone;
     };
+    const auto overNeighbour = linked(Zone(BFG_AZTEC, 60), BF_AZTEC, 80);
+    overNeighbour->SetLinkedObject(Barcode(*Zone(BFG_AZTEC, 20), BF_AZTEC, 80));
     struct Case {
         const char* name;
         std::vector<OVRef<LocalizedBarcodeObject>> earlier;
@@ -194,6 +196,7 @@ TEST_F(ImmediateDecoding, RepeatedZonesAreReadOnce) {
              Case{"nearly the same", {Zone(BFG_QR, 102)}, {BFG_QR}},
              Case{"nearly the same twice", {Zone(BFG_QR, 102), Zone(BFG_QR, 101, 101)}, {}},
              Case{"read", {linked(Zone(BFG_AZTEC, 120, 120), BF_AZTEC, 80)}, {}},
+             Case{"the neighbour read, in a zone that reaches over here", {overNeighbour}, {BFG_QR}},
              Case{"read badly", {linked(Zone(BFG_AZTEC, 120, 120), BF_AZTEC, 20)}, {BFG_QR}},
          }) {
         cache = record->phaseCache = SourceImagePhaseCache::CreateInPool(record->sourceImageObject->GetHashID(), pool);

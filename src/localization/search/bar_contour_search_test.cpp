@@ -68,6 +68,26 @@ TEST(BarContourSearch, BoundsEveryKindOfBarsWithinAModule) {
     }
 }
 
+// The two strokes of an H or N, at the height of a low code.
+TEST(BarContourSearch, ALetterBesideACodeMakesNoPostalCodeOfIt) {
+    constexpr int kHeight = 10, kModulePixels = 2;
+    const cv::Mat code = DrawSymbol({"20", "W31CODQY", {}}, kHeight).modules;
+    for (const int strokeHeight : {4, 6, 8}) {
+        const cv::Rect stroke(0, (kHeight - strokeHeight) / 2, 2, strokeHeight);
+        cv::Mat label(kHeight, code.cols + 15, CV_8U, cv::Scalar(255));
+        label(stroke) = 0;
+        label(stroke + cv::Point(4, 0)) = 0;
+        code.copyTo(label.colRange(15, label.cols));
+        std::mt19937 random(1);
+        const auto picture = MakePicture({label, ""}, {.modulePixels = kModulePixels, .degrees = 3}, random);
+        const Zones zones = Locate(Binarize(picture.image), kFormats | BF_POSTALCODE | BF_PHARMACODE_TWO_TRACK);
+        EXPECT_TRUE(std::any_of(zones.begin(), zones.end(), [&](const auto& zone) {
+            return zone->formats.HasAnyFormat(BFG_LINEAR) &&
+                   std::abs(zone->GetOrientationLength() - code.cols * kModulePixels) < 4 * kModulePixels;
+        })) << strokeHeight;
+    }
+}
+
 constexpr int kBarPitch = 12;
 
 // Thin bars between wide ones come out frayed, like the columns of a stacked code.

@@ -313,7 +313,7 @@ void PostalLineStatistics::OrderLineGroup(int angle, std::vector<int> group, std
         const OVPoint_<int>& p = mBars[line].centre;
         return angle == 90 ? p.x : static_cast<int>(std::clamp(p.y - p.x * slope, -1e9, 1e9));
     };
-    const bool isDescending = angle < 91;
+    const bool isDescending = angle < 90;
     std::stable_sort(group.begin(), group.end(),
                      [&](int a, int b) { return isDescending ? keyOf(a) > keyOf(b) : keyOf(a) < keyOf(b); });
     const int first = mLines[group.front()].GetAngle(360), firstKey = keyOf(group.front());
@@ -323,7 +323,7 @@ void PostalLineStatistics::OrderLineGroup(int angle, std::vector<int> group, std
     for (const int line : group) {
         const int turn = std::abs(mLines[line].GetAngle(360) - first);
         members.push_back(
-            {line, static_cast<float>((keyOf(line) - firstKey) * across), turn < 91 || turn > 270, false, -1});
+            {line, static_cast<float>(std::abs(keyOf(line) - firstKey) * across), turn < 91 || turn > 270, false, -1});
     }
 }
 

@@ -184,6 +184,25 @@ void StoreStackedCodeMatch(LVX_CodeArea& area, const StackedCodePattern& pattern
         side.ModuleSize(startSide ? pattern.startModules : pattern.stopModules);
 }
 
+// Symbols of small modules are enlarged, which has to be known before the kind is settled. Larger ones are measured
+// later, and better.
+void MeasureSmallModules(LVX_CodeArea& area, const StackedCodePattern& pattern, const PatternSide& start,
+                         const PatternSide& stop) {
+    constexpr float kLargestEnlarged = 2;
+    float sum = 0;
+    int sides = 0;
+    const auto add = [&](const PatternSide& side, int bars, float modules) {
+        if (side.count != bars || !side.IsMeasurable()) return;
+        sum += side.ModuleSize(modules);
+        ++sides;
+    };
+    add(start, pattern.startBars, pattern.startModules);
+    add(stop, pattern.stopBars, pattern.stopModules);
+    if (sides > 0 && sum < kLargestEnlarged * static_cast<float>(sides)) {
+        area.moduleSize = sum / static_cast<float>(sides);
+    }
+}
+
 }  // namespace
 
 LVXBarcodeZoneLocatorBase::LVXBarcodeZoneLocatorBase(OVContourImg* contourImage, OVImgLineSet* lineSet)
@@ -281,6 +300,7 @@ void LVXBarcodeZoneLocatorBase::LocatorLineDistances(const CodeConnBlock* startB
     } else {
         area->formats.AddFormats(BFG_PDF417 | BFG_MICRO_PDF417);
         area->formats.SetConfidence(BFG_MICRO_PDF417, 65);
+        MeasureSmallModules(*area, kMicroPDF417Pattern, start, stop);
     }
 }
 

@@ -128,6 +128,11 @@ TEST(StackedCodePatterns, GiveTheModuleWidth) {
     Locator::LocatorLineDistances(&start, &stop, area, &startLine, &stopLine, 4, 5, 0, 0);
     EXPECT_FLOAT_EQ(area->pdf417.minCodewordWidth, 1);
     EXPECT_FLOAT_EQ(area->pdf417.maxCodewordWidth, 2);
+
+    start.vertices = {{{13, 0}, {28, 0}, {28, 90}, {13, 90}}};
+    const auto undecided = MakeOVRefOfObject<LVX_CodeArea>(200, 100);
+    Locator::LocatorLineDistances(&start, &stop, undecided, &startLine, &stopLine, 3, 4, 0, 0);
+    EXPECT_NEAR(undecided->moduleSize, (15 / 9. + 18 / 11.) / 2, 0.01);
 }
 
 }  // namespace

@@ -94,10 +94,15 @@ void ConvolutionalCodeDecoder::ExtendPath(size_t slot, uint32_t symbol) {
         PlaceCandidate(slot, input, path.length, std::move(candidate));
     }
     if (mPaths[slot].length >= path.length + 1) return;
+    Path& parked = mParked[slot];
+    if (!parked.skip) {
+        mPaths[slot] = parked;  // it may be the right one
+        parked.skip = true;
+        return;
+    }
     mPaths[slot].length = 0;
     mPaths[slot].metric = kWorstMetric;
     mPaths[slot].skip = true;
-    mParked[slot].skip = true;
 }
 
 // What has waited for the slot takes it, or competes with the candidate of the same state.

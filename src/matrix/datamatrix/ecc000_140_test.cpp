@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <random>
 
 #include "settings/mode_values.h"
 #include "testing/old_datamatrix.h"
@@ -62,6 +63,19 @@ TEST(Ecc000To140, ReadsEveryLevelWithTheErrorsThatItCorrects) {
         }
         EXPECT_EQ(Decode(symbol, orvane::MM_NORMAL), text) << c.errors << " errors at level " << c.name;
     }
+}
+
+// With eight successors a path, the right one often waits for its slot.
+TEST(Ecc000To140, ReadsCleanSymbolsOfAnyText) {
+    constexpr int kTexts = 200;
+    std::mt19937 random(4);
+    int read = 0;
+    for (int i = 0; i < kTexts; ++i) {
+        std::string text(1 + i % 20, ' ');
+        for (char& letter : text) letter = static_cast<char>('0' + random() % 75);
+        read += Decode(OldDataMatrixEncoder(ECC_050, text).Draw(), orvane::MM_NORMAL) == text;
+    }
+    EXPECT_EQ(read, kTexts);
 }
 
 TEST(Ecc000To140, RefusesWhatIsNoSuchSymbol) {

@@ -274,6 +274,14 @@ bool LVXEanUpcFragmentDecoder::DecodeCharacters(LVXOnedDecoderBase* decoder, std
     return !text.empty();
 }
 
+// A bar of one module, a space of one and a bar of two. However much ink spreads, two modules lie between the bars'
+// first edges and three between their last ones.
+bool IsAddOnStart(const int* widths) {
+    constexpr float kLeastRatio = 0.5f, kLargestRatio = 0.85f;
+    const float ratio = static_cast<float>(widths[0] + widths[1]) / static_cast<float>(widths[1] + widths[2]);
+    return ratio > kLeastRatio && ratio < kLargestRatio;
+}
+
 // Two or five digits, each behind a separator, and no stop pattern: the last digit takes its place.
 class LVXEanUpcAddOnFragmentDecoder final : public LVXEanUpcFragmentDecoder {
     void FillFragmentParams(OnedFragmentParams& params, int, int) const override {
@@ -307,6 +315,11 @@ class LVXEanUpcAddOnFragmentDecoder final : public LVXEanUpcFragmentDecoder {
         constexpr int kOutermostBonus = 20;
         LVXIFragmentDecoder::MatchStartStop(context, widths, pairWidths, count, pattern, patterns, direction, atStart,
                                             lengthTable, rowTable);
+        const auto isOther = [&widths](const OnedPattern& start) {
+            return !IsAddOnStart(&widths[start.mFirstElement]);
+        };
+        patterns.erase(std::remove_if(patterns.begin() + static_cast<std::ptrdiff_t>(earlier), patterns.end(), isOther),
+                       patterns.end());
         for (size_t i = earlier; i < patterns.size(); ++i) {
             if (patterns[i].mFirstElement == 0) patterns[i].mScore += kOutermostBonus;
         }

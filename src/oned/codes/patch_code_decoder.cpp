@@ -54,8 +54,19 @@ std::array<int, Count> EverySecond(const Widths& widthAt, int first) {
     return widths;
 }
 
-// The first four bars on the line that are a patch code.
-std::optional<PatchMatch> FindPatchPattern(const std::vector<SegmentInfo>& runs) {
+// Other codes go on beyond four bars. The page may end close before the first one.
+bool StandsFree(const std::vector<SegmentInfo>& runs, size_t first) {
+    constexpr int kGaps = 3;
+    constexpr float kLeastPaper = 1.5f;  // gaps
+    const size_t behind = first + kElements;
+    if (first == 0 || behind >= runs.size()) return false;
+    const int gaps = runs[first + 1].length + runs[first + 3].length + runs[first + 5].length;
+    const auto isPaper = [&](const SegmentInfo& run) { return run.length * kGaps >= kLeastPaper * gaps; };
+    return (first == 1 || isPaper(runs[first - 1])) && isPaper(runs[behind]);
+}
+
+// The first four bars on the line that are a patch code and end within its first pixels.
+std::optional<PatchMatch> FindPatchPattern(const std::vector<SegmentInfo>& runs, int reach) {
     constexpr int kThreshold = 65, kLossOfThinBars = 15, kBarModules = 14;
     constexpr float kThinUnit = 2;
     int64_t length = 0;
@@ -64,7 +75,7 @@ std::optional<PatchMatch> FindPatchPattern(const std::vector<SegmentInfo>& runs)
     match.threshold = kThreshold;
     size_t first = 0;
     while (first < runs.size() && runs[first].colour != 255) ++first;
-    for (; first + kElements <= runs.size(); first += 2) {
+    for (; first + kElements <= runs.size() && runs[first + kElements - 1].endOffset < reach; first += 2) {
         const auto pixelsAt = [&](int i) { return runs[first + i].length; };
         const auto fineAt = [&](int i) { return ToFine(pixelsAt(i), static_cast<int>(length)); };
         const float unit = static_cast<float>(pixelsAt(0) + pixelsAt(2) + pixelsAt(4) + pixelsAt(6)) / kBarModules;
@@ -82,7 +93,7 @@ std::optional<PatchMatch> FindPatchPattern(const std::vector<SegmentInfo>& runs)
             match.type = type;
         }
         match.score = std::min(match.score, 100);
-        if (match.score == 0 || match.score <= match.threshold) continue;
+        if (match.score == 0 || match.score <= match.threshold || !StandsFree(runs, first)) continue;
         // The gaps are as wide as the narrow bars.
         if (ScoreModules(EverySecond<kBars - 1>(fineAt, 1), moduleWidth, {2, 2, 2}) > 0) return match;
     }
@@ -153,8 +164,12 @@ private:
         return pixels;
     }
 
+    // Through the margin and some of what lies behind it.
     OV_LineSegment GetLine(int side, double share) const {
-        const int x = static_cast<int>(mColumns * share), y = static_cast<int>(mRows * share), margin = mMargins[side];
+        constexpr float kBehindMargin = 0.25f;
+        const int size = IsHorizontal(side) ? mColumns : mRows;
+        const int margin = static_cast<int>(std::min<float>(mMargins[side] * (1 + kBehindMargin), size - 1));
+        const int x = static_cast<int>(mColumns * share), y = static_cast<int>(mRows * share);
         switch (side) {
             case LEFT:
                 return {{0, y}, {margin, y}};
@@ -169,7 +184,7 @@ private:
 
     void Probe(int side, double share) {
         const std::vector<SegmentInfo> runs = GetRunsAlong(mPage, GetLine(side, share));
-        const std::optional<PatchMatch> match = FindPatchPattern(runs);
+        const std::optional<PatchMatch> match = FindPatchPattern(runs, mMargins[side] + 1);
         if (!match) return;
         const SegmentInfo &first = runs[match->first], &last = runs[match->first + kElements - 1];
         const auto [low, high] =

@@ -4,9 +4,11 @@
 #include <climits>
 #include <cmath>
 #include <cstdlib>
+#include <iterator>
 #include <map>
 #include <numeric>
 #include <optional>
+#include <span>
 #include <string>
 
 #include "oned/codes/pharmacode_widths.h"
@@ -38,71 +40,107 @@ struct RowReading {
     int value = 0, score = 0;
 };
 
-constexpr int kWideBars = 3, kNarrowBars = 5;  // columns of the width samples
-
-// Mean width in pixels that was measured for a kind of element; -1 = none.
-float MeanSample(const LVXOnedDecoderBase& decoder, int column) {
-    float sum = 0;
-    int count = 0;
-    for (const auto& group : decoder.mWidthSamples) {
-        if (group[column] <= 0) continue;
-        sum += group[column];
-        ++count;
-    }
-    return count > 0 ? sum / count : -1;
+float Mean(const std::vector<int>& widths) {
+    if (widths.empty()) return 0;
+    return static_cast<float>(std::accumulate(widths.begin(), widths.end(), int64_t{0})) / widths.size();
 }
 
-// Widths of the bars and spaces of a row, in pixels.
+// The runs of the zone's bars and of those close beside them, with the paper at both ends. Rows of tilted codes reach
+// far beyond.
+std::span<const SegmentInfo> FindCode(const std::vector<SegmentInfo>& runs, const OV_Quad& zone) {
+    constexpr int kWidestSpace = 3;  // of the usual one
+    const auto isBarOfZone = [&](const SegmentInfo& run) {
+        const OVPoint_<int> middle((run.startX + run.endX) / 2, (run.startY + run.endY) / 2);
+        return run.colour != 0 && zone.CalcPointPositionRelation(middle, 0) != QPR_OUTSIDE;
+    };
+    auto first = std::find_if(runs.begin(), runs.end(), isBarOfZone);
+    if (first == runs.end()) return {};
+    auto last = std::find_if(runs.rbegin(), runs.rend(), isBarOfZone).base() - 1;
+    std::vector<int> spaces;
+    for (auto run = first; run != last; ++run) {
+        if (run->colour == 0) spaces.push_back(run->length);
+    }
+    if (spaces.empty()) return {};
+    const auto median = spaces.begin() + std::ssize(spaces) / 2;
+    std::nth_element(spaces.begin(), median, spaces.end());
+    const int widest = kWidestSpace * *median;
+    while (first - runs.begin() >= 2 && (first - 1)->length <= widest) first -= 2;
+    while (runs.end() - last > 2 && (last + 1)->length <= widest) last += 2;
+    return {first == runs.begin() ? first : first - 1, last + 1 == runs.end() ? last + 1 : last + 2};
+}
+
+// Widths of the bars and spaces of a row, in pixels. Ink makes bars wider and spaces narrower by the same amount, so
+// what it leaves alone tells the kinds of bars: their difference, and a bar together with a space.
 class RowWidths {
 public:
-    RowWidths(const LVXOnedDecoderBase& decoder, const std::vector<SegmentInfo>& runs) : mRuns(runs) {
-        constexpr float kThreshold = 0.45f;
-        for (size_t i = 1; i + 1 < runs.size(); ++i) {
-            if (runs[i].colour == 0) mSpaces.push_back(runs[i].length);
-        }
-        const int64_t sum = std::accumulate(mSpaces.begin(), mSpaces.end(), int64_t{0});
-        mSpace = mSpaces.empty() ? 0 : static_cast<float>(sum) / static_cast<float>(mSpaces.size());
-        mNarrow = MeanSample(decoder, kNarrowBars);
-        mWide = MeanSample(decoder, kWideBars);
-        const bool areMeasured = mNarrow > 0 && mWide > 0;
-        if (areMeasured) mThreshold = kThreshold * (mNarrow + mWide);
-        if (mNarrow <= 0 || mNarrow > mSpace) mNarrow = 0.5f * mSpace;
-        if (mWide <= 0 || mWide < mSpace) mWide = 1.1f * mSpace;
-        if (!areMeasured) mThreshold = kThreshold * (mNarrow + mWide);
+    RowWidths(std::span<const SegmentInfo> runs, bool readsShort) : mRuns(runs), mReadsShort(readsShort) {
+        for (size_t i = 1; i + 1 < runs.size(); ++i) (runs[i].colour == 0 ? mSpaces : mBars).push_back(runs[i].length);
+        mSpace = Mean(mSpaces);
     }
 
-    // The last bar counts least. Nothing when a bar is too thin or too wide to be one: without it the others would
-    // stand for another value.
-    std::optional<RowReading> Read(size_t fewestSpaces) const {
-        constexpr float kNarrowest = 0.25f, kWidest = 3;  // of the spaces
-        constexpr int kNoNarrowBar = 11;
+    // The last bar counts least. Nothing when the row holds more or less than a pharmacode.
+    std::optional<RowReading> Read() const {
         constexpr double kSpreadOfSpaces = 0.5;
-        const bool isWhole = !mRuns.empty() && mRuns.front().colour == 0 && mRuns.back().colour == 0;
-        if (!isWhole || mSpaces.size() < fewestSpaces || !AreEquallyWide(mSpaces, kSpreadOfSpaces)) return {};
-        std::vector<int> scores;
+        constexpr size_t kMostBars = 16, kFewestSpaces = 4;
+        if (mBars.size() > kMostBars || mSpaces.size() < (mReadsShort ? 1 : kFewestSpaces)) return {};
+        if (!AreEquallyWide(mSpaces, kSpreadOfSpaces) || !HasPaperAtEnds(mReadsShort ? kPaperOfShortCodes : kPaper))
+            return {};
+        const std::optional<float> limit = FindLimitOfNarrowBars();
+        if (!limit) return {};
+        std::vector<int> narrowBars, wideBars, scores;
+        for (const int bar : mBars) (bar <= *limit ? narrowBars : wideBars).push_back(bar);
         RowReading reading;
-        int bar = 0;
-        for (int i = static_cast<int>(mRuns.size()) - 2; i >= 1; --i) {
-            const int width = mRuns[i].length;
-            if (mRuns[i].colour == 0) {
-                scores.push_back(ScoreWidth(width, mSpace));
-                continue;
-            }
-            if (width <= kNarrowest * mSpace || width >= kWidest * mSpace) return {};
-            const int narrowScore = ScoreWidth(width, mNarrow), wideScore = ScoreWidth(width, mWide);
-            const bool isNarrow = width <= mThreshold && !(narrowScore < kNoNarrowBar && wideScore > narrowScore);
-            scores.push_back(isNarrow ? narrowScore : wideScore);
-            reading.value += 1 << (isNarrow ? bar : bar + 1);
-            ++bar;
+        for (size_t i = 0; i < mBars.size(); ++i) {
+            const bool isNarrow = mBars[i] <= *limit;
+            reading.value = 2 * reading.value + (isNarrow ? 1 : 2);
+            scores.push_back(ScoreWidth(mBars[i], Mean(isNarrow ? narrowBars : wideBars)));
         }
+        for (const int space : mSpaces) scores.push_back(ScoreWidth(space, mSpace));
         reading.score = AggregateRowScore(scores);
         return reading;
     }
 
 private:
-    const std::vector<SegmentInfo>& mRuns;
-    std::vector<int> mSpaces;  // between the bars
-    float mSpace = 0, mNarrow = 0, mWide = 0, mThreshold = 0;
+    bool HasPaperAtEnds(float spaces) const {
+        constexpr int kPixelsOfEdge = 1;
+        const auto isPaper = [&](const SegmentInfo& run) {
+            return run.colour == 0 && run.length + kPixelsOfEdge >= spaces * mSpace;
+        };
+        return isPaper(mRuns.front()) && isPaper(mRuns.back());
+    }
+
+    // None when the bars aren't of one and three modules.
+    std::optional<float> FindLimitOfNarrowBars() const {
+        constexpr float kLeastDifference = 0.4f, kMostDifference = 0.95f;  // 2/3 where edges are exact
+        const auto [least, most] = std::minmax_element(mBars.begin(), mBars.end());
+        const float middle = 0.5f * (*least + *most);
+        std::vector<int> narrowBars, wideBars;
+        for (const int bar : mBars) (bar <= middle ? narrowBars : wideBars).push_back(bar);
+        const float difference = Mean(wideBars) - Mean(narrowBars), pitch = Mean(narrowBars) + mSpace;
+        if (wideBars.empty() || difference < kLeastDifference * pitch) return FindLimitOfEqualBars();
+        return difference <= kMostDifference * pitch ? std::optional<float>(middle) : std::nullopt;
+    }
+
+    // Only their share of ink tells which kind they are. Letters have thin bars too, but seldom stand free.
+    std::optional<float> FindLimitOfEqualBars() const {
+        constexpr double kSpreadOfBars = 0.4;
+        constexpr float kPaperOfThinBars = 2, kInkSpread = 0.35f;  // spaces; modules
+        if (!AreEquallyWide(mBars, kSpreadOfBars)) return {};
+        const float bar = Mean(mBars), ink = bar / (bar + mSpace);
+        if (std::abs(ink * (kNarrow + kGap) - kNarrow) <= kInkSpread) {
+            return mReadsShort || HasPaperAtEnds(kPaperOfThinBars) ? std::optional<float>(INT_MAX) : std::nullopt;
+        }
+        if (std::abs(ink * (kWide + kGap) - kWide) <= kInkSpread) return 0.0f;
+        return {};
+    }
+
+    // Spaces. The pictures of small zones have small margins.
+    static constexpr float kPaper = 0.8f, kPaperOfShortCodes = 0.4f;
+
+    const std::span<const SegmentInfo> mRuns;
+    const bool mReadsShort;
+    std::vector<int> mBars, mSpaces;
+    float mSpace = 0;
 };
 
 // Bars from the last to the first.
@@ -125,15 +163,12 @@ int ValueFromOtherEnd(const std::vector<int>& bars) {
 
 class LVXPharmaCodeDecoder final : public LVXOnedDecoderBase {
 public:
-    LVXPharmaCodeDecoder(LVX_CodeArea* codeArea, bool readsShort)
-        : LVXOnedDecoderBase(codeArea), readsShort(readsShort) {}
+    using LVXOnedDecoderBase::LVXOnedDecoderBase;
 
     OVRef<matrixcore::Result> DecodePass(bool reverse, bool) override {
         mBarcodeFormat = BF_PHARMACODE_ONE_TRACK;
-        if (!LooksTall()) return {};
+        if (!LooksTall() || HasTooManyModules()) return {};
         BuildRows(reverse);
-        MeasureWidthSamples(true, &mWidthFlags, false, nullptr, false);
-        if (HasTooManyModules()) return {};
         const std::optional<RowReading> reading = Vote();
         if (!reading) return {};
         const std::vector<int> bars = BarsOf(reading->value);
@@ -144,14 +179,12 @@ public:
 
 private:
     bool LooksTall() const {
-        constexpr int kMostWidths = 4;  // of the height
-        return mBinaryImage->GetCols() / mBinaryImage->GetRows() < kMostWidths;
+        constexpr int kMostHeights = 4;
+        return MeanEdgeLength(0, 2) < kMostHeights * MeanEdgeLength(1, 3);
     }
-    // Sixteen wide bars have 78. The picture has margins, which don't count.
     bool HasTooManyModules() const {
-        constexpr float kMostModules = 80;
-        const float module = mCodeArea->moduleSize > 0 ? mCodeArea->moduleSize : MeanSample(*this, kNarrowBars);
-        return !(module > 0) || MeanEdgeLength(0, 2) / module > kMostModules;
+        constexpr float kMostModules = 80;  // sixteen wide bars have 78
+        return mCodeArea->moduleSize > 0 && MeanEdgeLength(0, 2) / mCodeArea->moduleSize > kMostModules;
     }
     int MeanEdgeLength(int a, int b) const {
         const OVQuadEdges& edges = mCodeArea->GetEdges();
@@ -172,16 +205,16 @@ private:
     }
 
     std::optional<RowReading> Vote() const {
-        constexpr size_t kMostRuns = 40, kFewestSpaces = 4;
+        constexpr size_t kMostRuns = 40;
         constexpr int kLeastRows = 5, kLossOfValue = 2;
         struct Votes {
             int rows = 0, scores = 0;
         };
         std::map<int, Votes> votes;
         for (const OVRef<LVXOnedRowDecoder>& row : mScanRows) {
-            if (row->mElements.size() > kMostRuns) continue;
-            const std::optional<RowReading> reading =
-                RowWidths(*this, row->mElements).Read(readsShort ? 1 : kFewestSpaces);
+            const std::span<const SegmentInfo> code = FindCode(row->mElements, *mCodeArea);
+            if (code.size() < 3 || code.size() > kMostRuns) continue;
+            const std::optional<RowReading> reading = RowWidths(code, mHints->readsShortPharmacodes).Read();
             if (!reading) continue;
             ++votes[reading->value].rows;
             votes[reading->value].scores += reading->score;
@@ -217,21 +250,18 @@ private:
         result->setModuleMatrix(WidthsToBitMatrix(elements));
         return result;
     }
-
-    const bool readsShort;
 };
 
 }  // namespace
 
 bool ReadsShortPharmacodes(uint64_t wantedFormats) {
-    constexpr uint64_t kOtherBars = kPlainLinearFormats | BF_GS1_DATABAR | BF_TELEPEN | BF_TELEPEN_NUMERIC;
-    return (wantedFormats & BF_PHARMACODE_ONE_TRACK) && !(wantedFormats & kOtherBars);
+    return (wantedFormats & BF_PHARMACODE) && (wantedFormats & BF_ALL) != BF_ALL;
 }
 
 OVRef<matrixcore::Result> DecodeOneTrackPharmacode(LVX_CodeArea& codeArea, const OVRef<OVMatrix>& binaryImage,
-                                                   DecodeHints& hints, bool isPageUpsideDown, bool readsShort) {
+                                                   DecodeHints& hints, bool isPageUpsideDown) {
     if (!binaryImage || binaryImage->empty() || !(hints.formats & BF_PHARMACODE_ONE_TRACK) || hints.skip) return {};
-    LVXPharmaCodeDecoder decoder(&codeArea, readsShort);
+    LVXPharmaCodeDecoder decoder(&codeArea);
     decoder.mBinaryImage = binaryImage;
     decoder.mHints = &hints;
     return decoder.DecodePass(isPageUpsideDown, false);

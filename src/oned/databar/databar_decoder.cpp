@@ -46,12 +46,12 @@ LVXDatabarDecoder::LVXDatabarDecoder(LVX_CodeArea* codeArea) : LVXOnedDecoder(co
 
 OVRef<matrixcore::Result> LVXDatabarDecoder::DecodePass(bool reverse, bool keepRows) {
     constexpr int kBothFinders = -1;
-    constexpr float kLeastModules = 25;  // truncated codes have bars of 13
+    constexpr SymbolSize kFullHeight = {96, 25};  // truncated codes have bars of 13
     mScanLength = GetImage()->GetCols();
     PlanScanRows();
     PrepareScanRows(reverse, keepRows);
     if (!ReadRows(reverse, kBothFinders)) return {};
-    return ReadResult(reverse, kLeastModules, BF_GS1_DATABAR_TRUNCATED);
+    return ReadResult(reverse, kFullHeight, BF_GS1_DATABAR_TRUNCATED);
 }
 
 bool LVXDatabarDecoder::ReadRows(bool reverse, int direction) {
@@ -82,17 +82,20 @@ bool LVXDatabarDecoder::ReadRows(bool reverse, int direction) {
     return !hasToStop() && IsSequenceComplete();
 }
 
-OVRef<matrixcore::Result> LVXDatabarDecoder::ReadResult(bool reverse, float leastModules, uint64_t flatFormat) {
+OVRef<matrixcore::Result> LVXDatabarDecoder::ReadResult(bool reverse, const SymbolSize& fullHeight,
+                                                        uint64_t flatFormat) {
     const int extent = MeasureRowExtent(mScanRows);
     if (extent > 0) mScanLength = extent;
     SequenceText text;
     if (!ReadSequence(*this, {}, {}, false, text)) return {};
     const OVQuadPoints corners =
         LocateCornersInImage(*this, static_cast<int>(text.moduleCounts.size()), reverse, false);
-    if (mCodeArea->moduleSize * leastModules > std::abs(corners[0].y - corners[3].y)) mBarcodeFormat = flatFormat;
+    // Blur makes the zone's own module size too large.
+    const double moduleSize = corners[0].DistanceTo(corners[1]) / fullHeight.width;
+    if (moduleSize * fullHeight.leastHeight > std::abs(corners[0].y - corners[3].y)) mBarcodeFormat = flatFormat;
     if (mBarcodeFormat == BF_GS1_DATABAR_OMNIDIRECTIONAL && !AgreesWithRows(*this, corners)) return {};
 
-    const LinearResultShape shape{ToResultPoints(corners), MathUtils::round(mCodeArea->moduleSize),
+    const LinearResultShape shape{ToResultPoints(corners), MathUtils::round(static_cast<float>(moduleSize)),
                                   mCodeArea->imageWidth, mCodeArea->imageWidth, GetScanAngle(reverse)};
     OVRef<matrixcore::Result> result = MakeLinearResult(*this, text, shape);
     AdjustPatternScore(*this, text.score, text.moduleCounts);

@@ -221,7 +221,9 @@ public:
             const auto begin = moduleCounts.insert(moduleCounts.end(), modules, modules + count);
             if (isCharacter && unit.mSegmentKind != LEFT_CHARACTER) std::reverse(begin, moduleCounts.end());
         }
-        if (characters.size() < kLeastCharacters) return false;
+        // Every symbol begins with the same finder; other rows of a stacked one begin with others.
+        const bool beginsSymbol = !finders.empty() && finders[0]->mCandidates[0].mAuxValue == 0;
+        if (characters.size() < kLeastCharacters || !beginsSymbol) return false;
 
         CandidateChooser chooser(choices);
         std::string bits;

@@ -45,6 +45,15 @@ RowFinders MeasureFinders(const LVXOnedDecoderBase& decoder, const LVXOnedRowDec
     return finders;
 }
 
+// Whether the printed rows hold one finder each.
+bool HaveOneFinder(const LVXOnedDecoderBase& decoder, const Rows& rows) {
+    const auto hasOne = [&decoder](const OVRef<LVXOnedRowDecoder>& row) {
+        return row->mStartUnit >= 0 && row->mStopUnit >= 0 &&
+               decoder.mUnits[row->mStartUnit].mFirstElement == decoder.mUnits[row->mStopUnit].mFirstElement;
+    };
+    return 2 * std::count_if(rows.begin(), rows.end(), hasOne) > std::ssize(rows);
+}
+
 // Neighbouring scan rows with the same finders make a printed row.
 class RowGrouping {
 public:
@@ -203,7 +212,7 @@ void LVXDataBarExpandedStackedDecoder::GroupSymbolRows(bool reverse) {
     constexpr size_t kManyRows = 51, kUncertainAbove = 5, kUncertainBelow = 4;
     mSymbolRows.clear();
     Rows rows = mRowsByPosition;
-    if (rows.size() >= kManyRows) {
+    if (rows.size() >= kManyRows && !HaveOneFinder(*this, rows)) {  // such rows are many and low
         rows.erase(rows.end() - 1 - kUncertainBelow, rows.end() - 1);
         rows.erase(rows.begin(), rows.begin() + kUncertainAbove);
     }
@@ -267,8 +276,9 @@ bool LVXDataBarExpandedStackedDecoder::PlanSymbolRows(bool reverse) {
         elements += mUnits[(*last)->mStopUnit].mLastElement - mUnits[(*last)->mStartUnit].mFirstElement;
     }
     const int rows = static_cast<int>(mSymbolRows.size());
-    const int finders = rows < 2 ? -1 : CountFinders(mFinalValue, elements, mSymbolRows.size());
-    if (finders < 0) return false;
+    const bool isOneARow = mFirstRightValue == mFirstLeftValue;
+    const int finders = isOneARow ? rows : CountFinders(mFinalValue, elements, mSymbolRows.size());
+    if (rows < 2 || finders < 2 || finders > kMostDataBarFinders) return false;
 
     const int* const sequence = kDataBarExpandedSequences[finders - 2];
     const int* const lastOfRow = std::find(sequence, sequence + finders, mFirstRightValue);

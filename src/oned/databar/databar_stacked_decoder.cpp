@@ -22,7 +22,7 @@ void LVXDataBarStackedDecoder::SplitRowsByFinderColour() {
 }
 
 OVRef<matrixcore::Result> LVXDataBarStackedDecoder::DecodePass(bool reverse, bool keepRows) {
-    constexpr float kLeastModules = 40;
+    constexpr SymbolSize kFullHeight = {50, 40};
     mScanLength = GetImage()->GetCols();
     PlanScanRows();
     PrepareScanRows(reverse, keepRows);
@@ -45,7 +45,7 @@ OVRef<matrixcore::Result> LVXDataBarStackedDecoder::DecodePass(bool reverse, boo
     }
     mUnitSequence = symbol;
     KeepRowsOfSymbol();
-    return ReadResult(reverse, kLeastModules, BF_GS1_DATABAR_STACKED);
+    return ReadResult(reverse, kFullHeight, BF_GS1_DATABAR_STACKED);
 }
 
 // Rows that show other finders belong to the component of a composite symbol, or to nothing. The corners aren't there.

@@ -63,8 +63,10 @@ bool LVXAustralianPostDecoder::DecodeStates(std::string& text, BarStates& record
 
 bool LVXAustralianPostDecoder::AppendDigits(std::string& text, const BarStates& records, size_t first, size_t count) {
     for (size_t i = first; i < first + 2 * count; i += 2) {
+        // Lines of thin letters pass for trackers in a row; the code knows these as padding of its customer field only.
+        const bool isPadding = records[i].state == FS_TRACKER && records[i + 1].state != FS_FULL;
         const int digit = DigitOfBars(&records[i]);
-        if (digit < 0) return false;
+        if (digit < 0 || isPadding) return false;
         text += static_cast<char>('0' + digit);
         confidences.push_back((records[i].confidence + records[i + 1].confidence) >> 1);
     }

@@ -47,8 +47,7 @@ public:
     void CollectScanLineBetween(const OVPoint_<int>& from, const OVPoint_<int>& to, ScanRuns& runs,
                                 bool normalise) const;
 
-    int moduleWidth = -1;         // ten-thousandths
-    bool forcesTwoTrack = false;  // the caller knows that the code has two tracks
+    int moduleWidth = -1;  // ten-thousandths
 
 protected:
     bool IsWanted(uint64_t format) const { return hints && (hints->formats & format) != 0; }

@@ -29,14 +29,16 @@ public:
     ResultRef DecodeAnyKind() {
         ProbeLines();
         moduleWidth = FindMedianBar();
-        if (moduleWidth <= 0 || IsOrdinaryBarcode() || Line(1).size() == 1 || Line(2).size() == 1) return {};
+        if (moduleWidth <= 0) return {};
+        if (const ResultRef result = DecodeKind(MSK_TWO_TRACK); result && result->getConfidence() > 0) return result;
+        if (IsOrdinaryBarcode() || Line(1).size() == 1 || Line(2).size() == 1) return {};
         const bool isUpperSteady = Count(0) == Count(1), isLowerSteady = Count(2) == Count(3);
         int kind = MSK_TWO_STATE;
         if (isUpperSteady && isLowerSteady) {
             constexpr size_t kMostRunsOfPharmacode = 35;
             const bool isLong = Count(0) > kMostRunsOfPharmacode || Count(3) > kMostRunsOfPharmacode;
             if (!isLong && Count(0) != Count(3)) return DecodeSteadyLines();
-            if (!isLong) kind = HasTwoTracks() ? MSK_TWO_TRACK : MSK_UNDECIDED;
+            if (!isLong) return {};
         } else if (!isUpperSteady && !isLowerSteady) {
             kind = ChooseByMoreLines();
         }
@@ -73,12 +75,8 @@ private:
         return *median;
     }
 
-    // Bars that all lines meet, and no track of their own.
-    bool IsOrdinaryBarcode() const {
-        if (Count(0) != Count(1) || Count(1) != Count(2) || Count(2) != Count(3)) return false;
-        const auto tracks = CheckTwoTrackLines(moduleWidth, Line(1), Line(2));
-        return !tracks || !tracks->firstHasOwnBars || !tracks->secondHasOwnBars;
-    }
+    // Bars that all lines meet.
+    bool IsOrdinaryBarcode() const { return Count(0) == Count(1) && Count(1) == Count(2) && Count(2) == Count(3); }
 
     bool IsEven(int line, bool force, int mode) const {
         int bars, spaces;
@@ -87,34 +85,12 @@ private:
                                  mode);
     }
 
-    // Upper and lower lines meet different numbers of bars: one line sees the tall bars alone, or one track.
+    // Upper and lower lines meet different numbers of bars: one line sees the tall bars alone.
     ResultRef DecodeSteadyLines() {
         constexpr int kUnevenSpaces = 2;
         const bool isRegular = IsEven(Count(0) < Count(3) ? 3 : 0, IsWanted(BF_PHARMACODE_TWO_TRACK), 0);
-        if (!IsEven(1, false, kUnevenSpaces) && !IsEven(2, false, kUnevenSpaces)) return {};
-        if (!isRegular) {
-            const ResultRef result = DecodeKind(MSK_TWO_TRACK);
-            return result && result->getConfidence() > 0 ? result : ResultRef();
-        }
-        if (const ResultRef result = Make<LVXTwoStateBarcodeDecoder>().Decode()) return result;
-        ProbeUpper();
-        ProbeLower();
-        auto twoTrack = Make<LVXTwoTrackPharmaCodeDecoder>();
-        twoTrack.forcesTwoTrack = true;
-        return twoTrack.Decode();
-    }
-
-    // As many bars above as below: two tracks when the first bars lie one above the other.
-    bool HasTwoTracks() const {
-        constexpr double kNarrow = 0.75;  // ink makes spaces a little narrower than the bars
-        const auto startOfFirstBar = [this](int line) {
-            const auto bar = std::find_if(Line(line).begin(), Line(line).end(), IsBar);
-            return bar == Line(line).end() ? Line(line).front().finerStart : bar->finerStart;
-        };
-        if (1.2 * moduleWidth <= std::abs(startOfFirstBar(0) - startOfFirstBar(1))) return false;
-        return std::none_of(Line(2).begin(), Line(2).end(), [this](const SegmentInfo& run) {
-            return !IsBar(run) && run.finerLength < kNarrow * moduleWidth;
-        });
+        if (!isRegular || (!IsEven(1, false, kUnevenSpaces) && !IsEven(2, false, kUnevenSpaces))) return {};
+        return Make<LVXTwoStateBarcodeDecoder>().Decode();
     }
 
     int ChooseByMoreLines() {

@@ -1,6 +1,7 @@
 #include "oned/postal/two_state_codes.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "settings/barcode_format.h"
 #include "settings/mode_values.h"
@@ -19,13 +20,31 @@ bool StartsCode(const BarStates& records, size_t index, int step, int tallBarsOf
     return tall == tallBarsOfDigit;
 }
 
-void TrimToFrame(BarStates& records, int tallBarsOfDigit) {
-    const size_t middle = records.size() / 2;
-    size_t first = 0, last = records.size() - 1;
-    while (first < middle && !StartsCode(records, first, 1, tallBarsOfDigit)) ++first;
-    while (last > middle && !StartsCode(records, last, -1, tallBarsOfDigit)) --last;
-    if (last > middle) records.resize(last + 1);
-    if (first < middle) records.erase(records.begin(), records.begin() + static_cast<ptrdiff_t>(first));
+// The outermost tall bar that may begin the code, or end it with a step of -1, and others close behind, as the first
+// may be a mark beside the code. Farther on a part of the code would pass for a shorter one.
+std::vector<size_t> FindFrameBars(const BarStates& records, int step, int tallBarsOfDigit) {
+    const size_t outermost = step > 0 ? 0 : records.size() - 1, middle = records.size() / 2;
+    std::vector<size_t> bars;
+    for (size_t i = outermost; i != middle; i += step) {
+        if (!bars.empty() && i == bars[0] + kBarsOfDigit * step) break;
+        if (StartsCode(records, i, step, tallBarsOfDigit)) bars.push_back(i);
+    }
+    if (bars.empty()) bars.push_back(outermost);
+    return bars;
+}
+
+// The code between each of these that holds whole digits.
+std::vector<BarStates> CutToFrame(const BarStates& records, int tallBarsOfDigit) {
+    std::vector<BarStates> cuts;
+    const std::vector<size_t> starts = FindFrameBars(records, 1, tallBarsOfDigit);
+    for (const size_t last : FindFrameBars(records, -1, tallBarsOfDigit)) {
+        for (const size_t first : starts) {
+            if (last <= first + kBarsOfDigit || (last - first - 1) % kBarsOfDigit != 0) continue;
+            cuts.emplace_back(records.begin() + static_cast<ptrdiff_t>(first),
+                              records.begin() + static_cast<ptrdiff_t>(last) + 1);
+        }
+    }
+    return cuts;
 }
 
 // Weights 7, 4, 2, 1, 0 of the two marks; 11 stands for 0.
@@ -46,6 +65,10 @@ bool IsSound(uint64_t format, const std::string& text) {
     return HasLengthOf(format, text.size()) && sum % 10 == 0;
 }
 
+ptrdiff_t CountTall(const BarStates& records) {
+    return std::count_if(records.begin(), records.end(), [](const auto& record) { return record.state == 1; });
+}
+
 // Records for the bars of one line, by whether the other line meets them too.
 BarStates CompareLines(const ScanRuns& allBars, const ScanRuns& tallBars, int barWidth) {
     BarStates records;
@@ -59,6 +82,28 @@ BarStates CompareLines(const ScanRuns& allBars, const ScanRuns& tallBars, int ba
         records.push_back({isTall ? 1 : 0, isTall, false, confidence});
     }
     return records;
+}
+
+// Where bars lean, the tall ones don't stand above themselves any more, but both lines begin and end with the frame's.
+ScanRuns LayOnFrame(ScanRuns tallBars, const ScanRuns& allBars) {
+    const auto middlesOfEnds = [](const ScanRuns& line) {
+        const auto first = std::find_if(line.begin(), line.end(), IsBar);
+        const auto last = std::find_if(line.rbegin(), line.rend(), IsBar);
+        if (first == line.end()) return std::pair(0.0, 0.0);
+        return std::pair(first->finerStart + first->finerLength / 2.0, last->finerStart + last->finerLength / 2.0);
+    };
+    const auto [from, to] = middlesOfEnds(tallBars);
+    const auto [first, last] = middlesOfEnds(allBars);
+    if (to <= from || last <= first) return tallBars;
+    const auto move = [&, scale = (last - first) / (to - from)](int place) {
+        return static_cast<int>(std::lround(first + (place - from) * scale));
+    };
+    for (SegmentInfo& run : tallBars) {
+        const int end = move(EndOf(run));
+        run.finerStart = move(run.finerStart);
+        run.finerLength = end - run.finerStart;
+    }
+    return tallBars;
 }
 
 bool HasRunLongerThan(const ScanRuns& line, int length) {
@@ -99,9 +144,16 @@ OVRef<matrixcore::Result> LVXTwoStateBarcodeDecoder::Decode() {
     const int barWidth = upper.empty() ? 0 : MeanBarWidth(upper, upper.size() - 1);
     if (barWidth == 0) return {};
     const bool isUpsideDown = lower.size() <= upper.size();
-    BarStates records = isUpsideDown ? CompareLines(upper, lower, barWidth) : CompareLines(lower, upper, barWidth);
-    if (isUpsideDown) std::reverse(records.begin(), records.end());
-    return DecodeStates(std::move(records), false, isUpsideDown, *scanLines);
+    const ScanRuns &allBars = isUpsideDown ? upper : lower, &tallBars = isUpsideDown ? lower : upper;
+    const auto decode = [&](BarStates records) {
+        if (isUpsideDown) std::reverse(records.begin(), records.end());
+        return DecodeStates(records, false, isUpsideDown, *scanLines);
+    };
+    if (const OVRef<matrixcore::Result> result = decode(CompareLines(allBars, tallBars, barWidth))) return result;
+    // Unless each tall bar then stands above one bar, the lines end at different ones.
+    const BarStates records = CompareLines(allBars, LayOnFrame(tallBars, allBars), barWidth);
+    const bool areLaidWell = CountTall(records) == std::count_if(tallBars.begin(), tallBars.end(), IsBar);
+    return areLaidWell ? decode(records) : OVRef<matrixcore::Result>();
 }
 
 OVRef<matrixcore::Result> LVXTwoStateBarcodeDecoder::DecodeWithBarGroups(const std::vector<OVPoint_<int>>& points) {
@@ -117,32 +169,33 @@ OVRef<matrixcore::Result> LVXTwoStateBarcodeDecoder::DecodeWithBarGroups(const s
     BarStates records = CompareLines(allBars, tallBars, barWidth);
     TrimStrayBarRecords(allBars, records, barWidth);
     if (isUpsideDown) std::reverse(records.begin(), records.end());
-    return DecodeStates(std::move(records), true, isUpsideDown, lines);
+    return DecodeStates(records, true, isUpsideDown, lines);
 }
 
-OVRef<matrixcore::Result> LVXTwoStateBarcodeDecoder::DecodeStates(BarStates records, bool fromGroups, bool isUpsideDown,
-                                                                  const MultiStateScanLines& lines) {
-    constexpr size_t kFewestBars = 20, kFewestFramedBars = 7;
-    confidences.clear();
+OVRef<matrixcore::Result> LVXTwoStateBarcodeDecoder::DecodeStates(const BarStates& records, bool fromGroups,
+                                                                  bool isUpsideDown, const MultiStateScanLines& lines) {
+    constexpr size_t kFewestBars = 20;
     if (records.size() < kFewestBars) return {};
-    const auto tall =
-        std::count_if(records.begin(), records.end(), [](const auto& record) { return record.state == 1; });
-    const bool isPlanet = 2 * tall > static_cast<ptrdiff_t>(records.size());
-    TrimToFrame(records, isPlanet ? 3 : 2);
+    const bool isPlanet = 2 * CountTall(records) > static_cast<ptrdiff_t>(records.size());
     MultiStateReading reading{{}, isPlanet ? BF_PLANET : BF_POSTNET, isUpsideDown};
-    if (records.size() < kFewestFramedBars || !IsWanted(reading.format) || (records.size() - 2) % kBarsOfDigit != 0) {
-        return {};
+    if (!IsWanted(reading.format)) return {};
+    for (BarStates& code : CutToFrame(records, isPlanet ? 3 : 2)) {
+        if (!DecodeFramed(code, reading)) continue;
+        const OVQuadPoints corners =
+            fromGroups ? GetCornersOfGroups(lines, isUpsideDown) : GetCornersOfArea(isUpsideDown);
+        return MakeResult(reading, reading.text, corners, StatesOf(code), true);
     }
+    return {};
+}
+
+// In the directions that the mirror mode allows.
+bool LVXTwoStateBarcodeDecoder::DecodeFramed(BarStates& records, MultiStateReading& reading) {
+    confidences.clear();
     const int mirrorMode = GetMirrorMode(reading.format);
-    const auto decode = [&] { return DecodeTwoStateDigits(records, reading.format, reading.text); };
-    bool isRead = mirrorMode != MM_MIRROR && decode();
-    if (!isRead && mirrorMode != MM_NORMAL) {
-        std::reverse(records.begin(), records.end());
-        isRead = decode();
-    }
-    if (!isRead) return {};
-    const OVQuadPoints corners = fromGroups ? GetCornersOfGroups(lines, isUpsideDown) : GetCornersOfArea(isUpsideDown);
-    return MakeResult(reading, reading.text, corners, StatesOf(records), true);
+    if (mirrorMode != MM_MIRROR && DecodeTwoStateDigits(records, reading.format, reading.text)) return true;
+    if (mirrorMode == MM_NORMAL) return false;
+    std::reverse(records.begin(), records.end());
+    return DecodeTwoStateDigits(records, reading.format, reading.text);
 }
 
 bool LVXTwoStateBarcodeDecoder::DecodeTwoStateDigits(const BarStates& records, uint64_t format, std::string& text) {

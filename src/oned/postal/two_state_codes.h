@@ -15,8 +15,9 @@ public:
 
 private:
     void ProbeLines();
-    OVRef<matrixcore::Result> DecodeStates(BarStates records, bool fromGroups, bool isUpsideDown,
+    OVRef<matrixcore::Result> DecodeStates(const BarStates& records, bool fromGroups, bool isUpsideDown,
                                            const MultiStateScanLines& lines);
+    bool DecodeFramed(BarStates& records, MultiStateReading& reading);
     bool DecodeTwoStateDigits(const BarStates& records, uint64_t format, std::string& text);
     OVQuadPoints GetCornersOfGroups(const MultiStateScanLines& lines, bool isUpsideDown) const;
 };

@@ -1,6 +1,9 @@
 #include "oned/postal/two_track_pharmacode.h"
 
 #include <algorithm>
+#include <cstdlib>
+#include <functional>
+#include <utility>
 
 #include "oned/codes/pharmacode_widths.h"
 #include "settings/barcode_format.h"
@@ -10,105 +13,134 @@ namespace {
 
 constexpr int kLowerTrack = 1, kUpperTrack = 2, kBothTracks = 3;
 
-// Bars of the line that reach into the gap of the other one.
-int CountBarsWithin(const ScanRuns& line, int from, int to) {
-    int count = 0;
+struct TrackBar {
+    int centre = 0;  // ten-thousandths of the line
+    int state = 0;
+};
+
+std::vector<TrackBar> BarsOfTrack(const ScanRuns& line, int track) {
+    std::vector<TrackBar> bars;
     for (const SegmentInfo& run : line) {
-        if (!IsBar(run)) continue;
-        if (run.finerStart > to) break;
-        if (run.finerStart < to && EndOf(run) - 1 > from) ++count;
+        if (IsBar(run)) bars.push_back({run.finerStart + run.finerLength / 2, track});
     }
-    return count;
+    return bars;
 }
 
-// Bars and spaces are one module wide: an odd number of modules lies between two bars, every other one is a bar.
-int CountBarsMissingInGap(int length, int moduleWidth) { return length / (2 * moduleWidth); }
+// The bars of two lines, one through either track. Together they lack none: the centres of neighbours stand one pitch
+// apart, however much the ink has spread.
+class TwoTracks {
+public:
+    TwoTracks(const ScanRuns& upper, const ScanRuns& lower) {
+        std::vector<TrackBar> bars = BarsOfTrack(upper, kUpperTrack);
+        const std::vector<TrackBar> lowerBars = BarsOfTrack(lower, kLowerTrack);
+        bars.insert(bars.end(), lowerBars.begin(), lowerBars.end());
+        std::sort(bars.begin(), bars.end(), [](const auto& a, const auto& b) { return a.centre < b.centre; });
+        for (size_t i = 1; i < bars.size(); ++i) mPitch = std::max(mPitch, bars[i].centre - bars[i - 1].centre);
+        for (const TrackBar& bar : bars) Add(bar);
+    }
 
-// Whether the line has bars that the other one lacks; empty when it isn't one of a code with two tracks.
-std::optional<bool> HasOwnBars(int moduleWidth, const ScanRuns& line, const ScanRuns& other) {
-    constexpr int kMostNarrowBars = 2, kManyBars = 3;
-    const double half = 0.5 * moduleWidth;
-    const int narrowest = static_cast<int>(half), widestSpace = static_cast<int>(2.5 * moduleWidth);
-    bool hasOwnBars = false;
-    int narrowBars = 0;
-    size_t cursor = 0;
-    for (size_t i = 1; i + 1 < line.size(); ++i) {
-        const SegmentInfo& run = line[i];
-        const int from = static_cast<int>(run.finerStart + half), to = static_cast<int>(EndOf(run) - 1 - half);
-        if (IsBar(run)) {
-            if (run.finerLength > 2 * moduleWidth) return {};
-            if (run.finerLength < narrowest) ++narrowBars;
-            int score = 0;
-            if (!MeasureBarCoverage(from, to, other, cursor, score)) hasOwnBars = true;
-        } else if (run.finerLength > widestSpace) {
-            const int expected = CountBarsMissingInGap(run.finerLength, moduleWidth);
-            const int count = CountBarsWithin(other, from, to);
-            if (count != expected && (count < kManyBars || count != expected + 1)) return {};
-            hasOwnBars = true;
+    const std::vector<int>& GetStates() const { return mStates; }  // from left to right
+    bool AreEven() const { return mIsEven; }
+    bool IsAtOnePlace(int a, int b) const { return std::abs(a - b) < kOnePlace * mPitch; }
+
+    bool HasBarsOfWidth(int width) const {
+        constexpr double kNarrowest = 0.3, kWidest = 0.8;  // half of the pitch where ink doesn't spread
+        return width >= kNarrowest * mPitch && width <= kWidest * mPitch;
+    }
+    bool StandsFree(const ScanRuns& line) const {
+        constexpr double kLeastPaper = 0.5;
+        return !line.empty() && !IsBar(line.front()) && !IsBar(line.back()) &&
+               std::min(line.front().finerLength, line.back().finerLength) >= kLeastPaper * mPitch;
+    }
+
+private:
+    static constexpr double kOnePlace = 0.3, kLeastDistance = 0.6;  // pitches
+
+    void Add(const TrackBar& bar) {
+        if (!mStates.empty() && IsAtOnePlace(bar.centre, mLastCentre)) {
+            mIsEven = mIsEven && mStates.back() + bar.state == kBothTracks;
+            mStates.back() = kBothTracks;
+            return;
+        }
+        if (!mStates.empty() && bar.centre - mLastCentre < kLeastDistance * mPitch) mIsEven = false;
+        mStates.push_back(bar.state);
+        mLastCentre = bar.centre;
+    }
+
+    std::vector<int> mStates;
+    int mPitch = 0, mLastCentre = 0;
+    bool mIsEven = true;
+};
+
+std::vector<int> PixelWidthsOfBars(const ScanRuns& upper, const ScanRuns& lower) {
+    std::vector<int> widths;
+    for (const ScanRuns* line : {&upper, &lower}) {
+        for (const SegmentInfo& run : *line) {
+            if (IsBar(run)) widths.push_back(run.length);
         }
     }
-    return narrowBars > kMostNarrowBars ? std::optional<bool>() : hasOwnBars;
+    return widths;
+}
+
+// Letters change from line to line, the bars of a track don't.
+bool HasSameBars(const TwoTracks& tracks, const ScanRuns& inner, const ScanRuns& outer) {
+    const std::vector<TrackBar> innerBars = BarsOfTrack(inner, 0), outerBars = BarsOfTrack(outer, 0);
+    return std::equal(innerBars.begin(), innerBars.end(), outerBars.begin(), outerBars.end(),
+                      [&](const TrackBar& a, const TrackBar& b) { return tracks.IsAtOnePlace(a.centre, b.centre); });
+}
+
+// Fences and words like "hill" stand as evenly, but hardly a bar of theirs differs from the others.
+bool LookLikeLetters(const std::vector<int>& states) {
+    constexpr std::ptrdiff_t kFewestOthers = 2;
+    int changes = 0;
+    for (size_t i = 1; i < states.size(); ++i) changes += states[i] != states[i - 1];
+    std::ptrdiff_t most = 0;
+    for (const int state : {kLowerTrack, kUpperTrack, kBothTracks}) {
+        most = std::max(most, std::count(states.begin(), states.end(), state));
+    }
+    return changes < 2 || std::ssize(states) - most < kFewestOthers;
+}
+
+// States of the bars from left to right; none when the lines don't show two tracks.
+std::vector<int> ReadTwoTracks(const MultiStateScanLines& lines, int barWidth) {
+    constexpr size_t kFewestBars = 3, kMostBars = 16;
+    constexpr double kSpreadOfBars = 0.75;  // blur makes bars of one track thinner than those of both
+    const auto& [outerUpper, upper, lower, outerLower] = lines;
+    const TwoTracks tracks(upper, lower);
+    const std::vector<int>& states = tracks.GetStates();
+    if (!tracks.AreEven() || states.size() < kFewestBars || states.size() > kMostBars) return {};
+    if (!tracks.HasBarsOfWidth(barWidth) || !AreEquallyWide(PixelWidthsOfBars(upper, lower), kSpreadOfBars)) return {};
+    if (!std::all_of(lines.begin(), lines.end(), [&](const ScanRuns& line) { return tracks.StandsFree(line); })) {
+        return {};
+    }
+    if (!HasSameBars(tracks, upper, outerUpper) || !HasSameBars(tracks, lower, outerLower)) return {};
+    return states;
+}
+
+bool AreAlike(const std::vector<int>& states) {
+    return std::adjacent_find(states.begin(), states.end(), std::not_equal_to<>()) == states.end();
 }
 
 }  // namespace
 
-std::optional<TwoTrackLines> CheckTwoTrackLines(int moduleWidth, const ScanRuns& first, const ScanRuns& second) {
-    if (moduleWidth <= 0) return {};
-    const std::optional<bool> ofFirst = HasOwnBars(moduleWidth, first, second);
-    if (!ofFirst) return {};
-    const std::optional<bool> ofSecond = HasOwnBars(moduleWidth, second, first);
-    if (!ofSecond) return {};
-    return TwoTrackLines{*ofFirst, *ofSecond};
-}
-
 OVRef<matrixcore::Result> LVXTwoTrackPharmaCodeDecoder::Decode() {
     constexpr int kFewestRows = 15;
-    constexpr size_t kFewestBars = 3, kMostBars = 35;
     constexpr float kLeastModule = 1.6f;
     if (!IsWanted(BF_PHARMACODE_TWO_TRACK) || !image || image->GetRows() < kFewestRows) return {};
-    const auto lines = CheckTwoTrackLines(moduleWidth, (*scanLines)[1], (*scanLines)[2]);
-    if (!lines || (!lines->firstHasOwnBars && !lines->secondHasOwnBars && !forcesTwoTrack)) return {};
-
-    std::vector<int> states;
-    if (!ReadBars(states) || states.size() < kFewestBars || states.size() > kMostBars) return {};
     if (!(codeArea->moduleSize >= kLeastModule)) return {};
+    std::vector<int> states = ReadTwoTracks(*scanLines, moduleWidth);
+    if (AreAlike(states) || (!hints->readsShortPharmacodes && LookLikeLetters(states))) return {};
+    for (const int inner : {1, 2}) {
+        for (const SegmentInfo& run : (*scanLines)[inner]) {
+            if (IsBar(run)) confidences.push_back(ScoreBarWidth(run.finerLength, moduleWidth));
+        }
+    }
     const OVRef<matrixcore::Result> result = BuildTwoTrackPharmaResult(states, false);
     // Nothing tells which way up the code stands.
     std::reverse(states.begin(), states.end());
     for (int& state : states) state = state == kBothTracks ? state : kBothTracks - state;
     result->setAttachedObjects({BuildTwoTrackPharmaResult(states, true)});
     return result;
-}
-
-bool LVXTwoTrackPharmaCodeDecoder::ReadBars(std::vector<int>& states) {
-    const ScanRuns &upper = (*scanLines)[1], &lower = (*scanLines)[2], &lowest = (*scanLines)[3];
-    const double half = 0.5 * moduleWidth;
-    std::vector<int> widths;
-    size_t cursor = 0;
-    for (const SegmentInfo& run : upper) {
-        const int from = static_cast<int>(run.finerStart + half), to = static_cast<int>(EndOf(run) - 1 - half);
-        if (IsBar(run)) {
-            int score = 0;
-            const bool isInBoth = MeasureBarCoverage(from, to, lowest, cursor, score);
-            const int confidence = ScoreBarWidth(run.finerLength, moduleWidth);
-            if (score < 1 && confidence < 1) return false;
-            states.push_back(isInBoth ? kBothTracks : kUpperTrack);
-            widths.push_back(run.length);
-            confidences.push_back(confidence);
-        } else if (run.finerLength > 2 * moduleWidth) {
-            for (const SegmentInfo& bar : lower) {
-                if (bar.finerStart > to) break;
-                if (!IsBar(bar) || bar.finerLength <= 0.6 * moduleWidth || bar.finerStart >= to || EndOf(bar) <= from) {
-                    continue;
-                }
-                states.push_back(kLowerTrack);
-                widths.push_back(bar.length);
-                confidences.push_back(ScoreBarWidth(bar.finerLength, moduleWidth));
-            }
-        }
-    }
-    constexpr double kSpreadOfBars = 0.75;  // blur makes bars of one track thinner than those of both
-    return AreEquallyWide(widths, kSpreadOfBars);
 }
 
 OVRef<matrixcore::Result> LVXTwoTrackPharmaCodeDecoder::BuildTwoTrackPharmaResult(const std::vector<int>& states,

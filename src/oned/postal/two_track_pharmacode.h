@@ -1,18 +1,13 @@
 #pragma once
 
-#include <optional>
+#include <vector>
 
 #include "oned/postal/multi_state_base.h"
 
 namespace orvane::lvx {
 
-// Which of two lines has bars that the other one lacks. Empty when their bars aren't those of a code with two tracks.
-struct TwoTrackLines {
-    bool firstHasOwnBars = false, secondHasOwnBars = false;
-};
-std::optional<TwoTrackLines> CheckTwoTrackLines(int moduleWidth, const ScanRuns& first, const ScanRuns& second);
-
-// Bars in the lower track, the upper one or both: states 1, 2 and 3. It reads the lines 1 to 3 that its caller probed.
+// Bars in the lower track, the upper one or both: states 1, 2 and 3. Its caller has probed two lines in either track,
+// an outer and an inner one.
 class LVXTwoTrackPharmaCodeDecoder : public LVXMultiStateBarcodeDecoderBase {
 public:
     using LVXMultiStateBarcodeDecoderBase::LVXMultiStateBarcodeDecoderBase;
@@ -20,7 +15,6 @@ public:
     OVRef<matrixcore::Result> Decode() override;
 
 private:
-    bool ReadBars(std::vector<int>& states);
     OVRef<matrixcore::Result> BuildTwoTrackPharmaResult(const std::vector<int>& states, bool isUpsideDown) const;
 };
 

@@ -63,10 +63,8 @@ public:
     SampleWriter(LVXOnedDecoderBase& decoder, const QuarterWidths& widths, bool useLower)
         : mDecoder(decoder), mWidths(widths), mUseLower(useLower), mFormat(decoder.mBarcodeFormat) {}
 
-    // Industrial 2 of 5 and pharmacode say nothing in their spaces.
-    int GetUsedColours() const {
-        return mFormat == BF_INDUSTRIAL_25 || mFormat == BF_PHARMACODE_ONE_TRACK ? kBars : kBothColours;
-    }
+    // Industrial 2 of 5 says nothing in its spaces.
+    int GetUsedColours() const { return mFormat == BF_INDUSTRIAL_25 ? kBars : kBothColours; }
 
     void Measure(int quarters, int colours, bool updateFlag = false) {
         MeasureModule(quarters, colours, updateFlag);
@@ -84,7 +82,7 @@ private:
         Write(quarters, colours, 0, module);
     }
     void MeasureNarrowWide(int quarters, int colours, bool updateFlag) {
-        if (!mWritesAll && !(mFormat & (kTwoWidthFormats | BF_PHARMACODE_ONE_TRACK))) return;
+        if (!mWritesAll && !(mFormat & kTwoWidthFormats)) return;
         float narrow = 0, wide = 0;
         mDecoder.EstimateNarrowWide(mWidths.Pool(quarters, colours & GetUsedColours()), &narrow, &wide, updateFlag);
         const int written = mFormat == BF_INDUSTRIAL_25 ? colours & kBars : colours;

@@ -242,8 +242,10 @@ int CountInnerElements(const std::vector<SegmentInfo>& elements) {
 // Spaces of a pharmacode are alike, and its bars are one or three of them wide.
 bool IsPharmacodeLine(const std::vector<SegmentInfo>& runs) {
     constexpr float kWidestBar = 3, kNarrowestBar = 0.25f;
+    constexpr std::ptrdiff_t kMostElements = 31;
     const auto first = runs.begin() + (runs.front().colour == 0 ? 1 : 0);
     const auto last = runs.end() - (runs.back().colour == 0 ? 1 : 0);
+    if (last - first > kMostElements) return false;
     int spaces = 0, pixels = 0, narrowest = 0, widest = 0;
     for (auto run = first; run != last; ++run) {
         if (run->colour != 0) continue;
@@ -272,7 +274,8 @@ void LVXOnedMultiFormatDecoder::ScoreFormats(std::vector<FormatDecodeStat>& entr
 }
 
 void LVXOnedMultiFormatDecoder::RefineFormatEntries(std::vector<FormatDecodeStat>& entries) const {
-    constexpr int kLeastEan13Elements = 50, kMostPharmacodeElements = 31, kSure = 100;
+    constexpr int kLeastEan13Elements = 50, kSure = 100;
+    constexpr int kMostPharmacodeElements = 35;  // with what the rows of tilted codes meet beside them
     if (mScanRows.empty()) return;
     int elements = 0;
     for (const OVRef<LVXOnedRowDecoder>& row : mScanRows) elements += CountInnerElements(row->mElements);

@@ -185,7 +185,8 @@ public:
     }
 
 private:
-    int GetMostTries() const { return mFormat & BF_GS1_DATABAR ? 8 : 16; }
+    // One in 103 texts passes the check character of Code 128 by chance, so that only the likeliest one may try.
+    int GetMostTries() const { return mFormat == BF_CODE_128 ? 1 : mFormat & BF_GS1_DATABAR ? 8 : 16; }
 
     LVXOnedDecoderBase& mDecoder;
     uint64_t mFormat;

@@ -121,6 +121,7 @@ TEST_F(UncertainSequence, CombinationsAreTriedUntilOneIsAccepted) {
              {"best candidates", BF_CODE_39, {0, 0, 0, 0, 0}, true, 1},
              {"never", BF_CODE_39, {9}, false, 16},
              {"never, GS1 DataBar", BF_GS1_DATABAR_OMNIDIRECTIONAL, {9}, false, 8},
+             {"never, one check character", BF_CODE_128, {9}, false, 1},
          }) {
         decoder.Reset(false);
         decoder.mUnitSequence.clear();

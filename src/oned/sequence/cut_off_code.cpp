@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <map>
 #include <vector>
 
 #include "oned/oned_decoder_base.h"
@@ -47,11 +46,14 @@ int CountElements(const OnedUnit& end, uint64_t format) {
     return format == BF_INDUSTRIAL_25 ? 2 * listed - 1 : listed;
 }
 
-// Whether print stands beside the symbol instead of paper. The row's end is no print.
-bool HasPrintAt(const Elements& elements, int beside, int widestSpace) {
+// Whether bars go on beside the symbol, where the next element is a space. A single one with paper behind it is a rule
+// or a frame. At the end of a picture it may be all that is left of a character; rows without a picture end anywhere.
+bool HasBarsAt(const Elements& elements, int beside, int step, int widestSpace, bool endsWithPicture) {
     constexpr float kLeastPaper = 1.2f;  // of the widest space inside
-    const int last = static_cast<int>(elements.size()) - 1;
-    return beside > 0 && beside < last && elements[beside].length < kLeastPaper * widestSpace;
+    const int last = static_cast<int>(elements.size()) - 1, behindNextBar = beside + 2 * step;
+    const auto isPaper = [&](int i) { return elements[i].length >= kLeastPaper * widestSpace; };
+    if (beside <= 0 || beside >= last || isPaper(beside)) return false;
+    return behindNextBar < 0 || behindNextBar > last ? endsWithPicture : !isPaper(behindNextBar);
 }
 
 }  // namespace
@@ -65,27 +67,21 @@ bool IsPartOfLongerCode(const LVXOnedDecoderBase& decoder) {
     const OnedUnit &start = decoder.mUnits[sequence.front()], &stop = decoder.mUnits[sequence.back()];
     const int startElements = (CountElements(start, format) + 1) / 2 * 2;  // with the space behind the last bar
 
-    int rows = 0, rowsWithPrintBefore = 0, rowsWithPrintBehind = 0;
-    std::map<int, int> rowsOfLongerText;  // by number of elements
+    const bool hasPicture = static_cast<bool>(decoder.mBinaryImage);
+    int rows = 0, rowsWithBarsBefore = 0, rowsWithBarsBehind = 0;
     for (const OVRef<LVXOnedRowDecoder>& row : decoder.mScanRows) {
         const Elements& elements = row->mElements;
         const int first = FindBarAt(elements, decoder.mUnits[sequence[1]].mFirstElement);
         const int last = FindBarAt(elements, stop.mFirstElement);
-        if (first < 0) continue;
-        if (last - first != count) {
-            if (last - first > count && (last - first) % pitch == 0) ++rowsOfLongerText[last - first];
-            continue;
-        }
+        if (first < 0 || last - first != count) continue;
         int widestSpace = 0;
         for (int i = first + 1; i < last; i += 2) widestSpace = std::max(widestSpace, elements[i].length);
         ++rows;
-        rowsWithPrintBefore += HasPrintAt(elements, first - startElements - 1, widestSpace);
-        rowsWithPrintBehind += HasPrintAt(elements, last + CountElements(stop, format), widestSpace);
+        rowsWithBarsBefore += HasBarsAt(elements, first - startElements - 1, -1, widestSpace, hasPicture);
+        rowsWithBarsBehind += HasBarsAt(elements, last + CountElements(stop, format), 1, widestSpace, hasPicture);
     }
     constexpr int kShare = 4;  // an oblique border leaves few rows that go on
-    return kShare * std::max(rowsWithPrintBefore, rowsWithPrintBehind) > rows ||
-           std::any_of(rowsOfLongerText.begin(), rowsOfLongerText.end(),
-                       [rows](const auto& length) { return length.second >= rows; });
+    return kShare * std::max(rowsWithBarsBefore, rowsWithBarsBehind) > rows;
 }
 
 }  // namespace orvane::lvx

@@ -16,15 +16,15 @@ const std::vector<int> kSymbol{3, 1, 3, 1, 1, 1, 1, 1, 1, 1, 3, 1, 3, 1, 1, 1,
 
 struct Row {
     int paperBefore = 12, paperBehind = 12;  // modules
-    bool hasPrint = false;                   // behind the paper
+    int bars = 0;                            // behind the paper
 };
 
 void AddRow(LVXOnedDecoderBase& decoder, const Row& row) {
     constexpr int kPixels = 4;
     std::vector<int> widths;
-    if (row.hasPrint) widths.insert(widths.end(), {1, row.paperBefore});
+    for (int bar = 1; bar <= row.bars; ++bar) widths.insert(widths.end(), {1, bar < row.bars ? 1 : row.paperBefore});
     widths.insert(widths.end(), kSymbol.begin(), kSymbol.end());
-    if (row.hasPrint) widths.insert(widths.end(), {row.paperBehind, 1});
+    for (int bar = 1; bar <= row.bars; ++bar) widths.insert(widths.end(), {bar == 1 ? row.paperBehind : 1, 1});
     for (int& width : widths) width *= kPixels;
     decoder.mScanRows.push_back(MakeRowDecoderFromWidths(&decoder, widths, false));
 }
@@ -42,22 +42,21 @@ TEST(PartOfLongerCode, IsToldByPrintBesideItsEnds) {
     struct Case {
         const char* name;
         Row row;
-        int characters;
         bool isPart;
     };
     for (const Case& c : std::vector<Case>{
-             {"alone, cropped closely", {}, 2, false},
-             {"print beyond paper", {12, 12, true}, 2, false},
-             {"bars go on before it", {1, 12, true}, 2, true},
-             {"bars go on behind it", {12, 1, true}, 2, true},
-             {"rows show another character", {}, 1, true},
+             {"alone, cropped closely", {}, false},
+             {"bars beyond paper", {12, 12, 2}, false},
+             {"a frame close to it", {2, 2, 1}, false},
+             {"bars go on before it", {1, 12, 2}, true},
+             {"bars go on behind it", {12, 1, 2}, true},
          }) {
         LVXOnedDecoderBase decoder;
         decoder.mBarcodeFormat = BF_INDUSTRIAL_25;
         for (int i = 0; i < 3; ++i) AddRow(decoder, c.row);
-        const int first = c.row.hasPrint ? 2 : 0;
+        const int first = 2 * c.row.bars;
         AddUnit(decoder, OUK_START, first, 3);
-        for (int i = 0; i < c.characters; ++i) AddUnit(decoder, OUK_CHARACTER, first + 6 + 10 * i, 5);
+        for (int i = 0; i < 2; ++i) AddUnit(decoder, OUK_CHARACTER, first + 6 + 10 * i, 5);
         AddUnit(decoder, OUK_STOP, first + 26, 3);
         EXPECT_EQ(IsPartOfLongerCode(decoder), c.isPart) << c.name;
     }

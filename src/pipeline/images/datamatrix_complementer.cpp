@@ -24,9 +24,8 @@ constexpr float kInkLineShare = 0.8f;
 
 bool IsAlternating(const EdgeStatusRecord& edge) { return edge.status == DMES_ALTERNATING; }
 
-// Whether the runs are far from single modules of even length.
-bool IsIrregular(const std::vector<int>& runs, float moduleSize) {
-    constexpr float kMostIrregular = 0.2f;
+// The share of runs that are far from single modules of even length.
+float MeasureIrregularity(const std::vector<int>& runs, float moduleSize) {
     const int tolerance = MathUtils::truncate((moduleSize + 1) * 0.5f),
               longest = MathUtils::truncate(1.6f * moduleSize);
     const int count = static_cast<int>(runs.size());
@@ -38,7 +37,7 @@ bool IsIrregular(const std::vector<int>& runs, float moduleSize) {
         }
         return irregular;
     };
-    return float(2 * firstExcess + countIrregular(3) + countIrregular(4)) > kMostIrregular * float(count);
+    return float(2 * firstExcess + countIrregular(3) + countIrregular(4)) / float(count);
 }
 
 // Ink spreads over paper, so as many dark modules as light ones are averaged; those at the ends may be cut.
@@ -128,29 +127,32 @@ DataMatrixCodeComplementer::Probe DataMatrixCodeComplementer::MakeProbe(const OV
     return probe;
 }
 
-// The module size along a timing pattern, 0 when the edge doesn't show one along its whole length.
-float DataMatrixCodeComplementer::MeasureTimingPattern(int edge) const {
+DataMatrixCodeComplementer::TimingPattern DataMatrixCodeComplementer::MeasureTimingPattern(int edge) const {
     constexpr size_t kLeastRuns = 6;
+    constexpr float kMostIrregular = 0.2f;
     OV_LineSegmentEnhanced line = edges[edge];
     line.TranslateBasedOnDirection(LSTD_RIGHT, MathUtils::truncate((moduleSize[edge % 2] + 1) * 0.5f));
     const std::vector<int> runs = MakeProbe(line).runs;
-    return runs.size() < kLeastRuns || IsIrregular(runs, moduleSize[0]) ? 0 : EstimateModuleSize(runs);
+    if (runs.size() < kLeastRuns) return {};
+    const float irregularity = MeasureIrregularity(runs, moduleSize[0]);
+    return irregularity > kMostIrregular ? TimingPattern() : TimingPattern{EstimateModuleSize(runs), irregularity};
 }
 
+// Only one of two opposite edges can be a timing pattern. Where a side is missing, data may look like another one.
 void DataMatrixCodeComplementer::CheckAlternatingEdges() {
     float estimates[4] = {};
-    for (int edge = 0; edge < 4; ++edge) {
-        EdgeStatusRecord& state = codeArea->edgeStates[edge];
-        if (!IsAlternating(state)) continue;
-        estimates[edge] = MeasureTimingPattern(edge);
+    for (int k = 0; k < 2; ++k) {
+        EdgeStatusRecord &state = codeArea->edgeStates[k], &oppositeState = codeArea->edgeStates[k + 2];
+        if (!IsAlternating(state) && !IsAlternating(oppositeState)) continue;
+        const TimingPattern pattern = MeasureTimingPattern(k), opposite = MeasureTimingPattern(k + 2);
         if (IsStopped()) return;
-        if (estimates[edge] > 0) continue;
-        state.status = DMES_UNDECIDED;
-        // Only one of two opposite edges can be a timing pattern: the zone may have taken the wrong one.
-        const int opposite = (edge + 2) % 4;
-        if (IsAlternating(codeArea->edgeStates[opposite])) continue;
-        estimates[opposite] = MeasureTimingPattern(opposite);
-        if (estimates[opposite] > 0) codeArea->edgeStates[opposite].status = DMES_ALTERNATING;
+        if (IsAlternating(state)) state.status = DMES_UNDECIDED;
+        if (IsAlternating(oppositeState)) oppositeState.status = DMES_UNDECIDED;
+        const bool isOpposite = opposite.irregularity < pattern.irregularity;
+        const float size = isOpposite ? opposite.moduleSize : pattern.moduleSize;
+        if (!(size > 0)) continue;
+        (isOpposite ? oppositeState : state).status = DMES_ALTERNATING;
+        estimates[isOpposite ? k + 2 : k] = size;
     }
 
     const auto alternating = std::count_if(codeArea->edgeStates, codeArea->edgeStates + 4, IsAlternating);

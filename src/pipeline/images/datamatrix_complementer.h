@@ -29,8 +29,13 @@ private:
         float inkShare = 0;
     };
 
+    struct TimingPattern {
+        float moduleSize = 0;    // 0 when the edge doesn't show one along its whole length
+        float irregularity = 1;  // share of its runs
+    };
+
     bool Prepare();
-    float MeasureTimingPattern(int edge) const;
+    TimingPattern MeasureTimingPattern(int edge) const;
     void CheckAlternatingEdges();
     int CountModules();
     void SnapToSymbolSize(int pairToComplete);

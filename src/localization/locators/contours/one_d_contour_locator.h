@@ -24,14 +24,20 @@ public:
     bool Locate(std::vector<OVRef<LVX_CodeArea>>& areas, int seed, BarBlockGroup& group,
                 std::vector<uint8_t>& used) const;
 
+    // Codes that stand close together come as one zone. These are the parts between its wide gaps, as they were
+    // located; without such a gap the whole zone. Parts of a few bars are left out.
+    std::vector<OVRef<LVX_CodeArea>> SplitAtWideGaps(const LVX_CodeArea& area) const;
+
 private:
     struct Row;
 
     bool KeepLikeBars(BarBlockGroup& group) const;
     bool SuggestsOneRow(BarBlockGroup& group) const;
     float ChooseGapLimit(const BarBlockGroup& group, std::vector<float> gaps) const;
-    bool MakeZone(const Row& row, BarBlockGroup& group, std::vector<OVRef<LVX_CodeArea>>& areas,
-                  std::vector<uint8_t>& used) const;
+    bool MakeZone(const Row& row, BarBlockGroup& group, std::vector<OVRef<LVX_CodeArea>>& areas) const;
+    BarBlockGroup RegroupBars(const std::vector<int>& blocks) const;
+    bool HasInkBetween(const CodeConnBlock& a, const CodeConnBlock& b) const;
+    std::vector<size_t> FindWideGaps(const std::vector<GroupMember>& members) const;
     bool FitCrossLines(const Row& row, const std::vector<GroupMember>& members, OV_LineSegmentEnhanced& one,
                        OV_LineSegmentEnhanced& other) const;
     void JudgeStackedCode(const Row& row, const BarBlockGroup& group, const OVRef<LVX_CodeArea>& area) const;

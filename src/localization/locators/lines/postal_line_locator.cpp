@@ -18,6 +18,19 @@ bool LooksAlong(int a, int b) {
 
 size_t FewestLines(const OVContourImg& contours) { return AllowsFewBars(contours) ? 5 : 15; }
 
+// Ends the sorted group at the nearest wide gap on either side of the seed, as a neighbouring code may lie behind it.
+void KeepCodeOfSeed(std::vector<GroupMember>& group, int seed, float barLength) {
+    const auto isWide = [barLength](const GroupMember& a, const GroupMember& b) {
+        return b.offset - a.offset > 2 * barLength;
+    };
+    const auto at = std::find_if(group.begin(), group.end(), [seed](const GroupMember& m) { return m.index == seed; });
+    const auto after = std::adjacent_find(at, group.end(), isWide);
+    if (after != group.end()) group.erase(after + 1, group.end());
+    const auto isWideBefore = [isWide](const GroupMember& b, const GroupMember& a) { return isWide(a, b); };
+    const auto before = std::adjacent_find(std::make_reverse_iterator(at + 1), group.rend(), isWideBefore);
+    if (before != group.rend()) group.erase(group.begin(), before.base() - 1);
+}
+
 }  // namespace
 
 // Where the next bar edges are sought: along the first vertex of an end line (1), its second (2) or its middle (0).
@@ -217,10 +230,7 @@ bool LVXPostalCodeLineLocator::Locate(std::vector<OVRef<LVX_CodeArea>>& areas, s
     const float length = Line(seed).GetRealLength();
     if (!mLineIndex || (!isFromGroup && length < kLeastSeed)) return false;
     if (!Growth(*this, group, seed, level, isFromGroup).Run()) return false;
-    const auto gap = std::adjacent_find(
-        group.begin(), group.end(),
-        [length](const GroupMember& a, const GroupMember& b) { return b.offset - a.offset > 2 * length; });
-    if (gap != group.end()) group.erase(gap + 1, group.end());
+    KeepCodeOfSeed(group, seed, length);
     if (group.size() < FewestLines(*contourImage)) return false;
     SortByKeyAscending(group.begin(), group.end());
     PairBarEdges(*contourImage, *lineSet, group);

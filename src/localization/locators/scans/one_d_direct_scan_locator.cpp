@@ -184,7 +184,7 @@ bool LVX1DDirectScanLocator::BuildUprightZone(const Stretch& stretch, const Dire
     if (mOptions.isStacked) return BuildStackedRow(stretch, quietLimit);
 
     const RowPair pair{{(*rows)[0].runs, (*rows)[1].runs}, window.startsWithInk, quietLimit, window.doubtful};
-    const RowPairFindings findings = BuildZoneFromRows(GetBinaryImage(), pair, place, mUniformPatterns);
+    const RowPairFindings findings = BuildZoneFromRows(GetBinaryImage(), pair, place);
     if (findings.isRefused) return false;
     zone.SetVertices({OVPoint_<int>(place.first[0], stretch.top),
                       {place.last[0], stretch.top},
@@ -280,7 +280,7 @@ bool LVX1DDirectScanLocator::BuildLeaningZone(int rowStep, const DirectScanRunWi
                                         found.lines[1].GetEndPoint(), found.lines[1].GetStartPoint()};
     const RowPair pair{
         {found.matches[0]->runs, found.matches[1]->runs}, window.startsWithInk, quietLimit, window.doubtful};
-    const RowPairFindings findings = BuildZoneFromProbeLines(GetBinaryImage(), pair, points, mUniformPatterns);
+    const RowPairFindings findings = BuildZoneFromProbeLines(GetBinaryImage(), pair, points);
     if (findings.isRefused) return false;
 
     const double height = (points[1].DistanceTo(points[2]) + points[0].DistanceTo(points[3])) / 2;

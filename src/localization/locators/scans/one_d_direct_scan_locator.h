@@ -43,7 +43,6 @@ private:
     void TakeFindings(const RowPairFindings& findings, int quietLimit, int angle);
 
     const LinearScanOptions mOptions;
-    int mUniformPatterns = 0;  // refused so far
 };
 
 }  // namespace orvane::lvx

@@ -36,30 +36,8 @@ public:
         };
         return (at(mPaper) + at(mInk)) >> 1;
     }
-    // Fences, rulers and the like. One may still be a code.
-    bool IsRepeatedlyUniform(int& uniformPatterns) const {
-        constexpr float kUniform = 70.5f;
-        if (std::min(mPaper.size(), mInk.size()) < static_cast<size_t>(kManyRuns)) return false;
-        if (!(25 * (UniformityOf(mPaper) + UniformityOf(mInk)) > kUniform)) return false;
-        return ++uniformPatterns > 1;
-    }
 
 private:
-    // 0 to 2, from the shares of widths equal to the median and close to it.
-    static float UniformityOf(const std::vector<int>& widths) {
-        constexpr float kMostEqual = 0.7f, kMostClose = 0.9f;
-        const int median = widths[widths.size() / 2];
-        const float tolerance = std::max(1.0f, 0.1f * median);
-        const auto countWithin = [&](int low, int high) {
-            return std::upper_bound(widths.begin(), widths.end(), high) -
-                   std::lower_bound(widths.begin(), widths.end(), low);
-        };
-        const float count = static_cast<float>(widths.size());
-        const auto equal = countWithin(median, median);
-        const auto close = countWithin(static_cast<int>(median - tolerance), static_cast<int>(median + tolerance));
-        return std::min(1.0f, equal / (kMostEqual * count)) + std::min(1.0f, close / (kMostClose * count));
-    }
-
     std::vector<int> mPaper, mInk;
 };
 
@@ -149,14 +127,14 @@ public:
     UprightRows(const OVMatrix& binary, const RowPair& pair, PixelRows& place)
         : mBinary(binary), mPair(pair), mPlace(place), mWidths(pair) {}
 
-    RowPairFindings Build(int& uniformPatterns) {
+    RowPairFindings Build() {
         RowPairFindings findings;
         for (int row : {0, 1}) {
             mSides[row][0] = WalkOutwards(mPlace.rows[row], mPlace.first[row] - 1, -1);
             mSides[row][1] = WalkOutwards(mPlace.rows[row], mPlace.last[row] + 1, 1);
         }
         mWidths.Sort();
-        findings.isRefused = IsUnequal() || mWidths.IsRepeatedlyUniform(uniformPatterns);
+        findings.isRefused = IsUnequal();
         if (findings.isRefused) return findings;
 
         CutAtWideRuns();
@@ -342,9 +320,9 @@ public:
         mWidths.Sort();
     }
 
-    RowPairFindings Build(int& uniformPatterns) {
+    RowPairFindings Build() {
         RowPairFindings findings;
-        findings.isRefused = IsUnequal() || mWidths.IsRepeatedlyUniform(uniformPatterns);
+        findings.isRefused = IsUnequal();
         if (findings.isRefused) return findings;
 
         CutAtWideRuns();
@@ -484,13 +462,13 @@ SideAlignment AlignSideEnds(SideLine& a, SideLine& b, int tolerance, bool* isShi
     return SideAlignment::kApart;
 }
 
-RowPairFindings BuildZoneFromRows(const OVMatrix& binary, const RowPair& pair, PixelRows& place, int& uniformPatterns) {
-    return UprightRows(binary, pair, place).Build(uniformPatterns);
+RowPairFindings BuildZoneFromRows(const OVMatrix& binary, const RowPair& pair, PixelRows& place) {
+    return UprightRows(binary, pair, place).Build();
 }
 
 RowPairFindings BuildZoneFromProbeLines(const OVMatrix& binary, const RowPair& pair,
-                                        std::array<OVPoint_<int>, 4>& points, int& uniformPatterns) {
-    return LeaningLines(binary, pair, points).Build(uniformPatterns);
+                                        std::array<OVPoint_<int>, 4>& points) {
+    return LeaningLines(binary, pair, points).Build();
 }
 
 }  // namespace orvane::lvx

@@ -32,12 +32,12 @@ struct RowPairFindings {
 struct PixelRows {
     std::array<int, 2> rows{}, first{}, last{};
 };
-RowPairFindings BuildZoneFromRows(const OVMatrix& binary, const RowPair& pair, PixelRows& place, int& uniformPatterns);
+RowPairFindings BuildZoneFromRows(const OVMatrix& binary, const RowPair& pair, PixelRows& place);
 
 // For lines across leaning bars. The points are the start and end of the first line, then the end and start of the
 // second, and move outwards as well.
 RowPairFindings BuildZoneFromProbeLines(const OVMatrix& binary, const RowPair& pair,
-                                        std::array<OVPoint_<int>, 4>& points, int& uniformPatterns);
+                                        std::array<OVPoint_<int>, 4>& points);
 
 // One side of a code on a probe line that goes outwards: the runs up to `last` belong to it, -1 none.
 struct SideLine {

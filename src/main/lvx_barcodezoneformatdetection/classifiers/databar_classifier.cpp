@@ -92,7 +92,6 @@ bool DataBarClassifier::MayHaveLowRows(const DataBarScanRecord& scan) const {
 
 DataBarClassifier::Level DataBarClassifier::JudgeFinders(const DataBarScanRecord& scan,
                                                          std::vector<DataBarFinderItem>& items) {
-    constexpr int kSureScoreOfRows = 50;
     if (mItems.empty()) mItems = items;
     std::stable_sort(items.begin(), items.end(),
                      [](const DataBarFinderItem& a, const DataBarFinderItem& b) { return a.score > b.score; });
@@ -107,8 +106,7 @@ DataBarClassifier::Level DataBarClassifier::JudgeFinders(const DataBarScanRecord
     mIsStacked |= group.rowsApart;
     mItems = items;
     mRows = group.rows;
-    const bool hasRows = hasNeighbours || group.rowsApart;
-    return group.meanFinderScore > (hasRows ? kSureScoreOfRows : kSureScore) ? kStrong : kWeak;
+    return RateFinders(group, hasNeighbours || group.rowsApart);
 }
 
 // The other finder may be cut off by an end of the zone.
@@ -132,7 +130,17 @@ DataBarClassifier::Level DataBarClassifier::JudgeWithCutFinders(DataBarScanRecor
     mFoundOnAlignedLines = true;
     mItems = items;
     mRows = group.rows;
-    return group.rowsApart || group.meanFinderScore > kSureScore ? kStrong : kWeak;
+    return RateFinders(group, group.rowsApart);
+}
+
+// Five bars and spaces of another linear code, or of the one above or below, may pass for a finder. They are narrower
+// than its 15 modules.
+DataBarClassifier::Level DataBarClassifier::RateFinders(const DataBarGroup& group, bool hasRows) const {
+    constexpr int kSureScoreOfRows = 50;
+    constexpr float kLeastShareOfModule = 0.75f;
+    const bool isNarrow = MeasureModuleSize() < kLeastShareOfModule * workArea.moduleSize;
+    if (isNarrow && workArea.formats.HasAnyFormat(BFG_LINEAR)) return kWeak;
+    return group.meanFinderScore > (hasRows ? kSureScoreOfRows : kSureScore) ? kStrong : kWeak;
 }
 
 DataBarClassifier::Level DataBarClassifier::JudgeSingleFinders(const std::vector<DataBarFinderItem>& items) const {

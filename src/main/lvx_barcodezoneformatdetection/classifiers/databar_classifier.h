@@ -26,6 +26,7 @@ private:
     // These take finders that form a symbol; level none when they don't.
     Level JudgeFinders(const DataBarScanRecord& scan, std::vector<DataBarFinderItem>& items);
     Level JudgeWithCutFinders(DataBarScanRecord& scan, std::vector<DataBarFinderItem>& items);
+    Level RateFinders(const DataBarGroup& group, bool hasRows) const;
     Level JudgeSingleFinders(const std::vector<DataBarFinderItem>& items) const;
 
     void ConfirmDataBar(LVX_CodeArea& codeArea) const;

@@ -5,6 +5,8 @@
 #include <iterator>
 #include <vector>
 
+#include "settings/mode_values.h"
+
 namespace orvane::lvx {
 namespace {
 
@@ -71,6 +73,15 @@ CodeAreaEdgeSet::CodeAreaEdgeSet(const OV_LineSegmentEnhanced& line, uint32_t si
 }
 
 OVQuadEdges& CodeAreaEdgeSet::GetEdges() { return codeArea ? codeArea->GetEdges() : edges; }
+
+uint32_t CodeAreaEdgeSet::GetGroups() const {
+    if (!codeArea) return formats.groups;
+    const BarcodeFormatContainer& zone = codeArea->formats;
+    // What is known of DataMatrix edges goes by the sides of the finder, and the statistics mode doesn't tell them.
+    const bool isTurnUnknown = zone.IsFormat(BFG_DATAMATRIX) && !(zone.confirmedGroups & BFG_DATAMATRIX) &&
+                               codeArea->localizationMode == LM_STATISTICS;
+    return isTurnUnknown ? BFG_DATAMATRIX | BFG_QR : zone.groups;
+}
 
 void CodeAreaEdgeSet::ReorderVertices(int k) {
     if (!codeArea || k < 1 || k > 3) return;

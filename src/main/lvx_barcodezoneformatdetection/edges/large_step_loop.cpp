@@ -198,6 +198,7 @@ bool CodeAreaBoundDetector::AdjustBounds(const std::vector<int>& edges, const st
 
 int CodeAreaBoundDetector::AdjustEdgeByExtension(int edgeIndex, const OVQuadEdges& edgesAtStart) {
     if (!IsLinearFamily(mCodeArea->formats.groups) || edgeIndex % 2 == 1) {
+        if (!mCodeArea->allowEdgeExtension) return 0;
         return mLargeDistanceAdjuster->ExtendEdge(edgeIndex, edgesAtStart);
     }
     constexpr int kLeastStep = 4;

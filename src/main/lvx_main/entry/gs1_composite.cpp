@@ -20,7 +20,8 @@ namespace orvane::lvx {
 namespace {
 
 using Record = OVRef<LVXDecodeResultAndTransformMat>;
-constexpr uint32_t kComponentGroups = BFG_PDF417 | BFG_MICRO_PDF417;
+constexpr uint32_t kComponentGroups = BFG_PDF417 | BFG_MICRO_PDF417, kLinearGroups = BFG_LINEAR | BFG_DATABAR;
+constexpr uint64_t kFormatsWithComponent = BF_CODE_128 | BF_GS1_DATABAR | kEanUpcFormats;
 
 // Data columns of the component that goes with a linear format.
 int CountColumns(uint64_t linearFormat) {
@@ -102,11 +103,13 @@ public:
         WidenComponentQuad(place, mImage, module);
 
         const auto linear = MakeOVRefOfObject<LVX_CodeArea>(MakeArea(place));
-        linear->formats = BarcodeFormatContainer(BFG_LINEAR);
+        linear->formats = BarcodeFormatContainer(kLinearGroups);
         linear->formats.SetConfidence(BFG_LINEAR, GetZoneConfidence());
         BarcodeFormatClassifier classifier(&mImage, linear.get(), mTask.GetBarcodeFormatIds(), &mTask);
-        ClassifyCodeAreaFormats(classifier, linear, BFG_LINEAR);
-        return linear->formats.HasAnyFormat(BFG_LINEAR) ? Decode(*linear) : Record();
+        ClassifyCodeAreaFormats(classifier, linear, kLinearGroups);
+        if (!linear->formats.HasAnyFormat(kLinearGroups)) return {};
+        const Record read = Decode(*linear);
+        return read && (read->result->payload.format & kFormatsWithComponent) ? read : Record();
     }
 
 private:
@@ -268,13 +271,12 @@ OVRef<DecodeBarcodeObject> AssembleCompositeResult(const Record& linear, const R
 
 void CompleteGS1Composite(BarcodeDecodeSectionProcesser& processor, OVRef<DecodeBarcodeObject>& composite,
                           const Record& record, LocalizedBarcodeObject& zone) {
-    constexpr uint64_t kWithComponent = BF_CODE_128 | BF_GS1_DATABAR | kEanUpcFormats;
     constexpr uint64_t kComponents = BF_PDF417 | BF_MICRO_PDF417;
     const uint64_t wanted = processor.GetBarcodeTask().GetBarcodeFormatIds() & zone.remainingFormats;
     if (!(wanted & BF_GS1_COMPOSITE) || zone.localizationMode == LM_ONED_FAST_SCAN || !zone.locatedImage) return;
     const uint64_t format = record->result->payload.format;
     CompositeSearch search(processor, record, zone);
-    if (format & kWithComponent) {
+    if (format & kFormatsWithComponent) {
         if (const Record component = search.FindComponent())
             composite = AssembleCompositeResult(record, component, zone);
     } else if ((format & kComponents) && record->result->resultFlag) {

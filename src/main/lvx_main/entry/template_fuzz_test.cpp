@@ -41,7 +41,8 @@ Json::Value WriteAll(OV_LMRParameter& parameter) {
     std::set<std::string> specifications, imageParameters{parameter.GetDefaultImageParameterName(OTT_BARCODE_READING)};
     for (const std::string& taskName : parameter.GetTaskNames(OTT_BARCODE_READING, "*")) {
         const auto task = GetLVXTaskSetting(parameter, taskName);
-        text[Key::BarcodeReaderTaskSettingOptionsKey].append(task->GetJsonValue(true));
+        Json::Value& written = text[Key::BarcodeReaderTaskSettingOptionsKey].append(task->GetJsonValue(true));
+        written.removeMember("BaseBarcodeReaderTaskSettingName");  // it holds what the base gave
         specifications.insert(task->GetFormatSpecificationNames().begin(), task->GetFormatSpecificationNames().end());
         for (const auto& section : task->GetSections()) imageParameters.insert(section->GetImageParameterName());
     }

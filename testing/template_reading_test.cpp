@@ -1,0 +1,42 @@
+#include <gtest/gtest.h>
+
+#include "platform/host/default_template.h"
+#include "testing/bent_picture.h"
+#include "testing/page_reader.h"
+
+namespace orvane::testing {
+namespace {
+
+// What each template of the reading program is for.
+TEST(ProgramTemplates, ReadWhatTheyPromise) {
+    std::mt19937 random(TestSeed(3));
+    const Look look{.modulePixels = 8};
+    const auto draw = [&](const SymbolRequest& request) { return MakePicture(DrawSymbol(request, 30), look, random); };
+    const SymbolPicture wrinkled = BendPicture(draw({"58", "wrinkled label 7919", {"--vers=3"}}), {16, 16});
+    struct Case {
+        const char* name;
+        cv::Mat picture;
+        const char *usual, *allFormats, *thorough;  // texts; none = empty
+    };
+    PageReader usual(host::kDefaultTemplate), allFormats(host::kDefaultTemplate, "AllFormats"),
+        thorough(host::kDefaultTemplate, "Thorough");
+    for (const Case& c : std::vector<Case>{
+             {"plain code", draw({"20", "parcel 12", {}}).image, "parcel 12", "parcel 12", "parcel 12"},
+             {"pharmacode", draw({"51", "117480", {}}).image, "", "117480", ""},
+             {"six characters that pass for Code 32", draw({"8", "TSVDB8", {}}).image, "TSVDB8", "A864923976",
+              "TSVDB8"},
+             {"two digits, as stripes give them", draw({"3", "42", {}}).image, "", "", ""},
+             {"wrinkled code", wrinkled.image, "", "", "wrinkled label 7919"},
+         }) {
+        const auto read = [&c](PageReader& reader) {
+            const std::vector<ReadCode> codes = reader.Read(c.picture);
+            return codes.empty() ? std::string() : codes[0].text;
+        };
+        EXPECT_EQ(read(usual), c.usual) << c.name;
+        EXPECT_EQ(read(allFormats), c.allFormats) << c.name;
+        EXPECT_EQ(read(thorough), c.thorough) << c.name;
+    }
+}
+
+}  // namespace
+}  // namespace orvane::testing

@@ -228,7 +228,7 @@ TEST(LinearDecoding, CodesWithoutStartAndStop) {
         int elements;  // of the character and its gap
         const char* text;
     };
-    for (const Case& c : std::vector<Case>{{BF_CODE_39, "8", "CODE39", 10, "ODE3"},
+    for (const Case& c : std::vector<Case>{{BF_CODE_39, "8", "CODE39", 10, "CODE39"},
                                            {BF_CODABAR, "18", "A4015672B", 8, "4015672"},
                                            {BF_CODABAR, "18", "A54061358B", 8, "54061358"},
                                            {BF_MATRIX_25, "2", "57416299", 6, "57416299"},

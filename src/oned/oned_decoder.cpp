@@ -126,8 +126,7 @@ OVRef<matrixcore::Result> LVXOnedDecoder::DecodePass(bool reverse, bool keepRows
         mUnits[mUnitSequence.front()].mCandidates[0].mElementCount < kDataBarCharacterElements) {
         return {};
     }
-    constexpr uint64_t kReadsEndsAsCharacters = BF_CODE_39 | BF_CODE_39_EXTENDED;
-    if (mNoStartStop && !(mBarcodeFormat & kReadsEndsAsCharacters) && !AddMissingEnds(*this)) return {};
+    if (mNoStartStop && !AddMissingEnds(*this)) return {};
     const bool isAddOn = (mBarcodeFormat & kAddOnFormats) != 0;
     const OVRef<matrixcore::Result> result = DecodeRowPatterns(reverse);
     return result && isAddOn && !IsAddOnSeenOnRows(*this, result->text) ? OVRef<matrixcore::Result>() : result;

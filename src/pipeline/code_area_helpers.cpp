@@ -30,10 +30,6 @@ OVRef<LVX_LocalizationModelWrapper> FindLocalizationModelByFormat(const LVX_DnnM
     return FindWrapper(models.localizationModels, formats);
 }
 
-bool HasLocalizationModelForFormat(const LVX_DnnModel& models, const BarcodeFormatContainer& formats) {
-    return bool(FindLocalizationModelByFormat(models, formats));
-}
-
 OVRef<OVMatrix> ModuleMatrixToImage(const OVRef<matrixcore::BitMatrix>& bits, int factor) {
     if (!bits || factor < 1) return nullptr;
     const int rows = static_cast<int>(bits->height), columns = static_cast<int>(bits->width);

@@ -16,7 +16,6 @@ namespace orvane::lvx {
 OVRef<LVX_DeblurModelWrapper> FindModelByFormat(const LVX_DnnModel& models, const BarcodeFormatContainer& formats);
 OVRef<LVX_LocalizationModelWrapper> FindLocalizationModelByFormat(const LVX_DnnModel& models,
                                                                   const BarcodeFormatContainer& formats);
-bool HasLocalizationModelForFormat(const LVX_DnnModel& models, const BarcodeFormatContainer& formats);
 
 // Draws dark modules as squares of 255, `factor` pixels wide.
 OVRef<OVMatrix> ModuleMatrixToImage(const OVRef<matrixcore::BitMatrix>& bits, int factor);

@@ -33,10 +33,10 @@ uint64_t WidenForComposite(uint64_t requested) {
 
 // What the zone's groups allow. Linear zones don't tell formats apart that only a request names.
 uint64_t FormatsOfZone(const BarcodeFormatContainer& groups, uint64_t requested) {
-    const uint64_t linear = kLinearZoneFormats | (requested & (BF_NONSTANDARD_BARCODE | BF_PHARMACODE_ONE_TRACK));
+    const uint64_t linear = kLinearZoneFormats | (requested & BF_PHARMACODE_ONE_TRACK);
     if (groups.IsFormat(BFG_LINEAR | BFG_DATABAR)) return linear | BF_GS1_DATABAR;  // some ends look like finders
     const uint64_t formats = ContainerToPublicFormat(groups);
-    return formats == BF_ONED ? linear : formats;
+    return formats == BF_ONED ? linear | (requested & BF_NONSTANDARD_BARCODE) : formats;
 }
 
 struct ZoneShape {

@@ -50,11 +50,6 @@ bool LiesOnSegment(const OVPoint_<int>& point, const OV_LineSegmentEnhanced& seg
 
 }  // namespace
 
-void RectFromCorners(OVRect_<int>& out, const OVPoint_<int>& a, const OVPoint_<int>& b) {
-    const OVPoint_<int> corners[2] = {a, b};
-    GetBoundingRectOfPoints(out, corners, 2);
-}
-
 void GetBoundingRectOfPoints(OVRect_<int>& out, const OVPoint_<int>* points, int count) {
     out = OVRect_<int>();
     if (count < 1) return;

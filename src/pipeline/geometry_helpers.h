@@ -14,7 +14,6 @@
 namespace orvane::lvx {
 
 // Boxes that hold the given pixels: max - min + 1 wide.
-void RectFromCorners(OVRect_<int>& out, const OVPoint_<int>& a, const OVPoint_<int>& b);
 void GetBoundingRectOfPoints(OVRect_<int>& out, const OVPoint_<int>* points, int count);
 
 enum SegmentIntersection : int {

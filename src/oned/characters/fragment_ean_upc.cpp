@@ -381,16 +381,4 @@ bool CheckAddOnParity(const std::string& text, const std::string& parity) {
     return false;
 }
 
-std::string ReadEanUpcDigits(uint64_t format, const std::vector<int>& rows) {
-    constexpr size_t kDigitsOfEitherSet = 6;  // the second half of a code has the widths of set A
-    std::string text, parity;
-    for (int row : rows) {
-        text += static_cast<char>('0' + row % 10);
-        parity += row < kBothSets / 2 ? 'A' : 'B';
-    }
-    if (format & kAddOnFormats) return CheckAddOnParity(text, parity) ? text : std::string();
-    if (parity.find('B', kDigitsOfEitherSet) != std::string::npos || !AddImpliedDigits(format, parity, text)) return {};
-    return CheckEanUpcDigit(format == BF_UPC_E ? ExpandUpcEToUpcA(text) : text) ? text : std::string();
-}
-
 }  // namespace orvane::lvx

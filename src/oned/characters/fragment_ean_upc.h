@@ -2,7 +2,6 @@
 
 #include <cstdint>
 #include <string>
-#include <vector>
 
 namespace orvane::lvx {
 
@@ -16,7 +15,5 @@ bool CheckEanUpcDigit(const std::string& text);
 std::string ExpandUpcEToUpcA(const std::string& text);
 // Add-ons have no check digit; which digits are of set A and which of set B ("A", "B") tells whether they are right.
 bool CheckAddOnParity(const std::string& text, const std::string& parity);
-// The text of a code or an add-on by the rows of its digits; empty when it can't be one.
-std::string ReadEanUpcDigits(uint64_t format, const std::vector<int>& rows);
 
 }  // namespace orvane::lvx

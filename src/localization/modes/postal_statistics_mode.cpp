@@ -36,9 +36,7 @@ public:
             const std::vector<int> examined = group.blockIndices;
             if (EvaluatePostalBarGroup(*mContours, group.blockIndices)) {
                 for (const int block : group.blockIndices) used[block] |= BBU_GROUPED;
-                if (locator.Locate(mFound, group, index, true, used, true)) {
-                    statistics.EraseInRegion(mFound.back()->GetVertices());
-                }
+                locator.Locate(mFound, group, index, true, used, true);
             }
             statistics.Erase(examined);
             statistics.Erase(group.blockIndices);

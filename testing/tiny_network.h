@@ -1,5 +1,7 @@
 #pragma once
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <cstdint>
 #include <cstring>
@@ -82,7 +84,8 @@ private:
 // name for each.
 class ModelFolder {
 public:
-    explicit ModelFolder(const std::string& name) : mPath(std::filesystem::temp_directory_path() / ("models_" + name)) {
+    explicit ModelFolder(const std::string& name)
+        : mPath(std::filesystem::temp_directory_path() / ("models_" + std::to_string(getpid()) + "_" + name)) {
         std::filesystem::create_directories(mPath);
         OV_ModelSetting::SetModelFolder(mPath);
     }

@@ -20,13 +20,15 @@ OVQuadPoints OrderCorners(OVQuadPoints corners) {
     return corners;
 }
 
-// Five of nine places have a dot, and every second module is such a place. Letters on lines pass for a grid of dots too,
-// but one of another density. The limits leave room for pitches in whole pixels.
+// Letters on lines pass for a grid of dots too, but they are slimmer than dots or stand more or less densely: of a
+// DotCode's places, which are every second module, five of nine have a dot. Pitches in whole pixels want some room.
 bool IsFilledWithDots(const LVX_CodeArea& zone) {
-    constexpr double kLeastShare = 0.08, kMostShare = 0.5;
+    constexpr double kLeastDot = 0.3, kLeastShare = 0.08, kMostShare = 0.5;
     const CodeAreaRefinedBounds& bounds = zone.refinedBounds;
-    const double covered = double(bounds.marks.size()) * bounds.pitchA * bounds.pitchB, area = zone.GetArea();
-    return covered >= kLeastShare * area && covered <= kMostShare * area;
+    const double pitch = (bounds.pitchA + bounds.pitchB) * 0.5, area = zone.GetArea();
+    const double covered = double(bounds.marks.size()) * bounds.pitchA * bounds.pitchB;
+    return std::min(bounds.peakMarkWidth, bounds.peakMarkHeight) >= kLeastDot * pitch &&
+           covered >= kLeastShare * area && covered <= kMostShare * area;
 }
 
 }  // namespace

@@ -185,9 +185,10 @@ bool DeblurDataMatrix::SampleRegionsDirectly(const AlignmentGrid& grid, const Mo
             OVRef<matrixcore::BitMatrix> sampled;
             OVRef<OVMatrix> moduleGrey;
             int confidence = 0;
-            SampleModuleGrid(sampler, sampled, binary, moduleGrey, period[1], period[0],
-                             OVTransform::GetPerspectiveTransform(inSymbol, inImage), &confidence, false, true, false,
-                             j * period[1], i * period[0], bits);
+            SampleModuleGrid(sampler, sampled, binary, moduleGrey,
+                             {period[1], period[0], OVTransform::GetPerspectiveTransform(inSymbol, inImage),
+                              j * period[1], i * period[0]},
+                             {.truncateCoordinates = true}, &confidence, bits);
             if (!sampled) return false;
         }
     }

@@ -148,6 +148,7 @@ TEST(DeblurEntries, ReadBlurredAztecCodes) {
              {{"full range, 5 layers", {"92", "Hello, World 42", {"--vers=9"}}, 4, 0.45}, true},
              {{"full range, 12 layers", {"92", "Hello, World 42", {"--vers=16"}}, 3, 0.4}, true},
              {{"a quarter turn", {"92", "Hello, World 42", {"--vers=3", "--rotate=90"}}, 6, 0.45}, false},
+             {{"no module of full contrast", {"92", "Hello, World 42 and more text", {"--vers=4"}}, 8, 0.6}, false},
          }) {
         const BlurredZone zone(c.symbol);
         const float pixels = float(c.symbol.modulePixels);
@@ -155,6 +156,7 @@ TEST(DeblurEntries, ReadBlurredAztecCodes) {
         RunDeblurAztecCode(result, zone.grey.get(), zone.rect, BullsEyeOf(zone, c.isFullRange ? 13 : 9, pixels),
                            c.isFullRange, nullptr, nullptr);
         ASSERT_EQ(TextOf(result), c.symbol.symbol.data) << c.symbol.name;
+        EXPECT_EQ(result->moduleSize, c.symbol.modulePixels) << c.symbol.name;
         for (const auto& corner : result->resultPoints) {
             const float x = corner->getX(), y = corner->getY();
             EXPECT_LT(std::min(std::abs(x - float(zone.rect.left)), std::abs(x - float(zone.rect.right))), pixels);

@@ -177,8 +177,9 @@ int Deblur2DBase::ScoreSampling(const LVXBarocdeModuleSampler& sampler, const OV
     OVRef<matrixcore::BitMatrix> scored;
     OVRef<OVMatrix> moduleGrey;
     int confidence = 0;
-    SampleModuleGrid(sampler, scored, mWorkImage, moduleGrey, int(mBitMatrix->width), int(mBitMatrix->height),
-                     transform, &confidence, false, true, false, 0, 0, mBitMatrix, true);
+    SampleModuleGrid(sampler, scored, mWorkImage, moduleGrey,
+                     {int(mBitMatrix->width), int(mBitMatrix->height), transform},
+                     {.truncateCoordinates = true, .scoresTarget = true}, &confidence, mBitMatrix);
     return scored ? confidence : 0;
 }
 

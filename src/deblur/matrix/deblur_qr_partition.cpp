@@ -219,9 +219,11 @@ bool DeblurQRCode::SampleCellsDirectly(const AlignmentGrid& grid) {
             OVRef<matrixcore::BitMatrix> sampled;
             OVRef<OVMatrix> moduleGrey;
             int confidence = 0;
-            SampleModuleGrid(sampler, sampled, binary, moduleGrey, right - left, bottom - top,
-                             OVTransform::GetPerspectiveTransform(inSymbol, inImage), &confidence,
-                             mFinderModuleSize >= kMajorityModuleSize, true, false, left, top, bits);
+            SampleModuleGrid(
+                sampler, sampled, binary, moduleGrey,
+                {right - left, bottom - top, OVTransform::GetPerspectiveTransform(inSymbol, inImage), left, top},
+                {.majority3x3 = mFinderModuleSize >= kMajorityModuleSize, .truncateCoordinates = true}, &confidence,
+                bits);
             if (!sampled) return false;
         }
     }

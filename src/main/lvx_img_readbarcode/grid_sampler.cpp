@@ -87,14 +87,15 @@ void RecordGreyValues(const LVXBarocdeModuleSampler& sampler, const Points& poin
 }  // namespace
 
 void SampleModuleGrid(const LVXBarocdeModuleSampler& sampler, OVRef<BitMatrix>& out, const OVRef<OVMatrix>& binarized,
-                      OVRef<OVMatrix>& moduleGrey, int columns, int rows, const OVRef<OVMatrix>& transform,
-                      int* confidence, bool majority3x3, bool truncateCoordinates, bool tolerateOutside,
-                      int columnOffset, int rowOffset, OVRef<BitMatrix> target, bool scoreGivenMatrix) {
+                      OVRef<OVMatrix>& moduleGrey, const ModuleBlock& block, const SamplingRules& rules,
+                      int* confidence, OVRef<BitMatrix> target) {
+    const auto& [columns, rows, transform, columnOffset, rowOffset] = block;
+    const auto [majority3x3, truncateCoordinates, tolerateOutside, scoresTarget] = rules;
     *confidence = 100;
     out.Reset();
     if (columns < 1 || rows < 1 || !transform || !binarized || binarized->empty()) return;
 
-    const bool intoTarget = target && !scoreGivenMatrix;
+    const bool intoTarget = target && !scoresTarget;
     OVRef<BitMatrix> modules = intoTarget ? target : MakeOVRefOfObject<BitMatrix>(columns, rows);
     if (columnOffset < 0 || rowOffset < 0 || !modules->contains(columnOffset + columns - 1, rowOffset + rows - 1)) {
         return;
@@ -132,7 +133,7 @@ void SampleModuleGrid(const LVXBarocdeModuleSampler& sampler, OVRef<BitMatrix>& 
     }
 
     if (hasGrey) {
-        if (scoreGivenMatrix) modules = target;
+        if (scoresTarget) modules = target;
         *confidence = ScoreModuleMatrix(moduleGrey, modules);
     }
     out = modules;

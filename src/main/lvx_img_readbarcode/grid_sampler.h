@@ -8,19 +8,26 @@
 
 namespace orvane::lvx {
 
-// Samples the block of columns x rows modules whose first module is (columnOffset, rowOffset): colours from
-// the binary image, grey values from the sampler's grey image into moduleGrey, which is made anew when it is
-// smaller than the block. out is empty when a module centre lies outside the image.
-//   majority3x3            dark needs 6 of 9 pixels
-//   truncateCoordinates    pixel = whole part, else rounded
-//   tolerateOutside        modules outside the image are light
-//   target                 the modules are written into it
-//   scoreGivenMatrix       target is only scored against the grey values, and returned
+// Modules of a symbol's grid, and where they lie in the image.
+struct ModuleBlock {
+    int columns, rows;
+    OVRef<OVMatrix> transform;  // from the whole grid to the image
+    int columnOffset = 0, rowOffset = 0;
+};
+
+struct SamplingRules {
+    bool majority3x3 = false;          // dark needs 6 of 9 pixels
+    bool truncateCoordinates = false;  // pixel = whole part, else rounded
+    bool tolerateOutside = false;      // modules outside the image are light
+    bool scoresTarget = false;         // the target is only scored against the grey values, and returned
+};
+
+// Samples a block of modules: colours from the binary image, into the target if there is one; grey values from the
+// sampler's grey image into moduleGrey, which is made anew when it is smaller than the block. out is empty when a
+// module centre lies outside the image.
 void SampleModuleGrid(const LVXBarocdeModuleSampler& sampler, OVRef<matrixcore::BitMatrix>& out,
-                      const OVRef<OVMatrix>& binarized, OVRef<OVMatrix>& moduleGrey, int columns, int rows,
-                      const OVRef<OVMatrix>& transform, int* confidence, bool majority3x3, bool truncateCoordinates,
-                      bool tolerateOutside, int columnOffset = 0, int rowOffset = 0,
-                      OVRef<matrixcore::BitMatrix> target = {}, bool scoreGivenMatrix = false);
+                      const OVRef<OVMatrix>& binarized, OVRef<OVMatrix>& moduleGrey, const ModuleBlock& block,
+                      const SamplingRules& rules, int* confidence, OVRef<matrixcore::BitMatrix> target = {});
 
 // Puts points one pixel outside onto the border. False when one lies farther out and that is not tolerated;
 // tolerated ones get x = -1.

@@ -35,8 +35,9 @@ protected:
     }
     OVRef<BitMatrix> sample(int columns, const OVRef<OVMatrix>& transform, bool majority, bool tolerateOutside) {
         OVRef<BitMatrix> out;
-        SampleModuleGrid(sampler, out, binary, moduleGrey, columns, columns, transform, &confidence, majority, true,
-                         tolerateOutside);
+        SampleModuleGrid(sampler, out, binary, moduleGrey, {columns, columns, transform},
+                         {.majority3x3 = majority, .truncateCoordinates = true, .tolerateOutside = tolerateOutside},
+                         &confidence);
         return out;
     }
 
@@ -85,8 +86,8 @@ TEST_F(GridSampler, BlocksGoIntoOneMatrix) {
     for (int x : {0, 4}) {
         for (int y : {0, 4}) {
             OVRef<BitMatrix> out;
-            SampleModuleGrid(sampler, out, binary, moduleGrey, 4, 4, ModulesToPixels(4), &confidence, false, true,
-                             false, x, y, modules);
+            SampleModuleGrid(sampler, out, binary, moduleGrey, {4, 4, ModulesToPixels(4), x, y},
+                             {.truncateCoordinates = true}, &confidence, modules);
             EXPECT_TRUE(out == modules);
         }
     }

@@ -210,9 +210,9 @@ bool AztecSampler::SampleByReferenceGrid(AztecSamplerResult& result, OVRef<OVMat
             const Span x = spanOf(column), y = spanOf(row);
             OVRef<matrixcore::BitMatrix> sampled;
             int confidence = 0;
-            SampleModuleGrid(*this, sampled, image_, moduleGrey, x.count, y.count,
-                             OVTransform::GetPerspectiveTransform(grid, image), &confidence, false, false, true,
-                             x.first, y.first, modules);
+            SampleModuleGrid(*this, sampled, image_, moduleGrey,
+                             {x.count, y.count, OVTransform::GetPerspectiveTransform(grid, image), x.first, y.first},
+                             {.tolerateOutside = true}, &confidence, modules);
         }
     }
     constexpr int kNotMeasured = 100;

@@ -20,8 +20,8 @@ bool SampleAztecGrid(OVRef<AztecSampler> sampler, OVRef<AztecSamplerResult> resu
     const int side = result->GetModuleColumns();
     OVRef<matrixcore::BitMatrix> modules;
     int confidence = 0;
-    SampleModuleGrid(*sampler, modules, sampler->image_, moduleGrey, side, side, result->GetTransform(), &confidence,
-                     false, false, false);
+    SampleModuleGrid(*sampler, modules, sampler->image_, moduleGrey, {side, side, result->GetTransform()}, {},
+                     &confidence);
     if (!modules) return false;
     result->SetBitMatrix(modules);
     result->SetConfidence(confidence);

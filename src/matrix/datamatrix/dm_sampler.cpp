@@ -49,8 +49,9 @@ bool SampleSamplerResultGrid(const DMSampler& sampler, const OVRef<LVXSamplerRes
     if (!result) return false;
     int confidence = 0;
     OVRef<matrixcore::BitMatrix> modules;
-    SampleModuleGrid(sampler, modules, sampler.image_, greyValues, result->GetModuleColumns(), result->GetModuleRows(),
-                     result->GetTransform(), &confidence, false, false, result->allowOutsideImage_);
+    SampleModuleGrid(sampler, modules, sampler.image_, greyValues,
+                     {result->GetModuleColumns(), result->GetModuleRows(), result->GetTransform()},
+                     {.tolerateOutside = result->allowOutsideImage_}, &confidence);
     if (!modules) return false;
     result->SetBitMatrix(modules);
     result->SetConfidence(confidence);

@@ -125,8 +125,9 @@ bool SampleDataMatrixRegions(const DMSampler& sampler, const OVRef<LVXSamplerRes
                 GridCornersOfRegion(*result, left, top, sampler.hints_->deformationResisted), inImage);
             int confidence = 0;
             OVRef<matrixcore::BitMatrix> sampled;
-            SampleModuleGrid(sampler, sampled, sampler.image_, greyValues, regionWidth, regionHeight, transform,
-                             &confidence, false, false, result->allowOutsideImage_, left, top, modules);
+            SampleModuleGrid(sampler, sampled, sampler.image_, greyValues,
+                             {regionWidth, regionHeight, transform, left, top},
+                             {.tolerateOutside = result->allowOutsideImage_}, &confidence, modules);
         }
     }
     result->SetBitMatrix(modules);

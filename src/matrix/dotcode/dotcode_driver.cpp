@@ -173,8 +173,8 @@ private:
         OVRef<BitMatrix> sampled;
         OVRef<OVMatrix> greyValues;
         int confidence = 0;
-        SampleModuleGrid(sampler, sampled, image, greyValues, columns, rows, transform, &confidence, false, false, true,
-                         0, 0, dots, true);
+        SampleModuleGrid(sampler, sampled, image, greyValues, {columns, rows, transform},
+                         {.tolerateOutside = true, .scoresTarget = true}, &confidence, dots);
         return confidence;
     }
 

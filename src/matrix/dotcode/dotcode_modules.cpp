@@ -109,8 +109,9 @@ bool DotCodeSmapler::SampleDotCodeModules(const OVRef<LVXSamplerResult>& result,
     auxiliaryTransform_ = image_ == secondImage_ ? nullptr : mRectifiedToUnrectified.get();
     OVRef<matrixcore::BitMatrix> bits;
     int confidence = 0;
-    SampleModuleGrid(*this, bits, image_, greyValues, result->GetModuleColumns(), result->GetModuleRows(),
-                     result->GetTransform(), &confidence, false, false, result->allowOutsideImage_);
+    SampleModuleGrid(*this, bits, image_, greyValues,
+                     {result->GetModuleColumns(), result->GetModuleRows(), result->GetTransform()},
+                     {.tolerateOutside = result->allowOutsideImage_}, &confidence);
     result->SetBitMatrix(bits ? bits : dotMatrix);
     result->SetConfidence(bits ? confidence : kConfidenceOfDots);
     return static_cast<bool>(bits);

@@ -244,11 +244,9 @@ bool LVX1DContourLocator::MakeZone(const Row& row, BarBlockGroup& group,
         JudgeStackedCode(bounded, group, area);
     } else {
         area->formats.AddFormats(BFG_LINEAR | BFG_PDF417 | BFG_DATABAR);
-        // Few plain bars may be the start or stop pattern of MicroPDF417, with the first bar of the codewords beside
-        // it. In few rows most of its codewords look like plain bars, too.
-        constexpr int kBarsOfMicroPattern = 5;
+        // In few rows most codewords of MicroPDF417 look like plain bars, too.
         const bool hasMarkedSides = group.edgeOppositeCount + group.edgeAlongCount > 0;
-        if (row.Count() <= kBarsOfMicroPattern || hasMarkedSides) area->formats.AddFormats(BFG_MICRO_PDF417);
+        if (hasMarkedSides || MayBeMicroPattern(row, *area)) area->formats.AddFormats(BFG_MICRO_PDF417);
     }
     RemoveUnwantedFormats(row, members, *area);
     area->angle = area->GetOrientationAngle(360);
@@ -347,10 +345,21 @@ void LVX1DContourLocator::JudgeStackedCode(const Row& row, const BarBlockGroup& 
     }
 }
 
+// Four plain bars may be the stop pattern of MicroPDF417. The bars of flat symbols are plain altogether: there three
+// may be the start pattern, and five the stop pattern with a bar of the codewords beside it.
+bool LVX1DContourLocator::MayBeMicroPattern(const Row& row, const LVX_CodeArea& area) {
+    constexpr int kBarsOfStop = 4;
+    constexpr float kHighestFlatPattern = 1.5f;  // of its width
+    if (row.Count() == kBarsOfStop) return true;
+    const OVQuadEdges& edges = area.GetEdges();
+    return std::abs(row.Count() - kBarsOfStop) == 1 &&
+           edges[1].GetRealLength() <= kHighestFlatPattern * edges[0].GetRealLength();
+}
+
 void LVX1DContourLocator::RemoveUnwantedFormats(const Row& row, const Members& members, LVX_CodeArea& area) const {
-    constexpr int kBarsOfStartPattern = 3;
+    constexpr int kFewBars = 3;
     bool mayBeMicro = mWantsMicroPdf417;
-    if (row.Count() < kBarsOfStartPattern) {
+    if (row.Count() <= kFewBars && !MayBeMicroPattern(row, area)) {
         bool hasLikeSides = false;
         for (int i = row.first; i < row.last; ++i) {
             hasLikeSides |= AreBarSidesSameDirection(BlockOf(members[i]), BlockOf(members[i + 1]));

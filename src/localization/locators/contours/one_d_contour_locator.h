@@ -41,6 +41,7 @@ private:
     bool FitCrossLines(const Row& row, const std::vector<GroupMember>& members, OV_LineSegmentEnhanced& one,
                        OV_LineSegmentEnhanced& other) const;
     void JudgeStackedCode(const Row& row, const BarBlockGroup& group, const OVRef<LVX_CodeArea>& area) const;
+    static bool MayBeMicroPattern(const Row& row, const LVX_CodeArea& area);
     void RemoveUnwantedFormats(const Row& row, const std::vector<GroupMember>& members, LVX_CodeArea& area) const;
 
     const CodeConnBlock& BlockOf(const GroupMember& member) const { return GetBarBlock(*contourImage, member.index); }

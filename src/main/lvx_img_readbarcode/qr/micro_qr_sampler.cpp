@@ -160,8 +160,9 @@ void SampleModules(const LVXMicroQRModuleSampler& sampler, LVXSamplerResult& res
     const int dimension = result.GetModuleColumns();
     int confidence = 0;
     OVRef<matrixcore::BitMatrix> modules;
-    SampleModuleGrid(sampler, modules, sampler.image_, moduleGrey, dimension, dimension, result.GetTransform(),
-                     &confidence, result.GetModuleSize() >= kMajorityModuleSize, true, false);
+    SampleModuleGrid(sampler, modules, sampler.image_, moduleGrey, {dimension, dimension, result.GetTransform()},
+                     {.majority3x3 = result.GetModuleSize() >= kMajorityModuleSize, .truncateCoordinates = true},
+                     &confidence);
     result.SetBitMatrix(modules);
     result.SetConfidence(confidence);
 }

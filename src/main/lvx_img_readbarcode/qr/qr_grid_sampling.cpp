@@ -169,9 +169,12 @@ void SampleQRCandidate(const LVXQRModuleSampler& sampler, OVRef<LVXSamplerResult
         modules = SampleByAlignmentGrid(sampler, *candidate, moduleGrey, confidence);
     } else {
         const int dimension = candidate->GetModuleColumns();
-        SampleModuleGrid(sampler, modules, sampler.image_, moduleGrey, dimension, dimension, candidate->GetTransform(),
-                         &confidence, candidate->GetModuleSize() >= kMajorityModuleSize, true,
-                         candidate->allowOutsideImage_);
+        SampleModuleGrid(sampler, modules, sampler.image_, moduleGrey,
+                         {dimension, dimension, candidate->GetTransform()},
+                         {.majority3x3 = candidate->GetModuleSize() >= kMajorityModuleSize,
+                          .truncateCoordinates = true,
+                          .tolerateOutside = candidate->allowOutsideImage_},
+                         &confidence);
     }
     if (modules) {
         candidate->SetBitMatrix(modules);

@@ -186,6 +186,14 @@ const OV_Quad& GetOwnBars(const DecodeBarcodeObject& main) {
     return *main.extendedResults[main.extendedResults.size() > 1 ? 1 : 0];
 }
 
+// The number printed below a code may pass for an add-on, whichever way it is read.
+bool StandsBeside(const OV_Quad& code, const OVPoint_<int>& point) {
+    const OVQuadPoints& p = code.GetVertices();
+    const OV_LineSegmentEnhanced start(p[3], p[0]), end(p[1], p[2]);
+    const float distance = OV_LineSegmentEnhanced(start.GetMidPoint(), end.GetMidPoint()).CalcDistanceToPoint(point);
+    return 4 * std::abs(distance) <= start.GetRealLength() + end.GetRealLength();  // half the mean height
+}
+
 // Whether the add-on may join; a text that was joined before goes back to its main part.
 bool TakesAddOn(DecodeBarcodeObject& main, const DecodeBarcodeObject& addOn, const OVPoint_<int>& place) {
     if (!(main.payload.format & kEanUpcFormats) || main.extendedResults.empty() || addOn.extendedResults.empty()) {
@@ -195,7 +203,9 @@ bool TakesAddOn(DecodeBarcodeObject& main, const DecodeBarcodeObject& addOn, con
     if (main.extendedResults.size() > 1 && (!joined || joined->GetFormat() != BF_TWO_DIGIT_ADD_ON)) return false;
     if (main.CalcPointPositionRelation(place, 1) != QPR_INSIDE) return false;
     // Some digits of a code, read on their own, pass for an add-on.
-    if (GetOwnBars(main).CalcPointPositionRelation(addOn.GetCentralPoint(), 1) == QPR_INSIDE) return false;
+    const OV_Quad& bars = GetOwnBars(main);
+    if (bars.CalcPointPositionRelation(addOn.GetCentralPoint(), 1) == QPR_INSIDE) return false;
+    if (!StandsBeside(bars, addOn.GetCentralPoint())) return false;
     const size_t dash = main.payload.text.find('-');
     if (dash == std::string::npos) return true;
     if (main.payload.text.substr(dash + 1) == addOn.payload.text) return false;

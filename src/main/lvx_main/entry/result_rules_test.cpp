@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <climits>
 #include <memory>
 
@@ -20,6 +21,7 @@ struct Barcode {
     int confidence = 90;
     OVRect_<int> box{0, 0, 100, 40};
     int regionLeft = 0;  // where its region begins on the page
+    bool readsDown = false;
 };
 
 OVRef<DecodeBarcodeObject> Make(const Barcode& b) {
@@ -29,6 +31,7 @@ OVRef<DecodeBarcodeObject> Make(const Barcode& b) {
     for (const auto& [x, y] : {std::pair{b.box.x, b.box.y}, {right, b.box.y}, {right, bottom}, {b.box.x, bottom}}) {
         points.push_back(MakeOVRefOfObject<ResultPoint>(x, y));
     }
+    if (b.readsDown) std::rotate(points.begin(), points.begin() + 1, points.end());
     OVRef<matrixcore::Result> result =
         MakeOVRefOfObject<matrixcore::Result>(b.text, OVRef<OVArray<unsigned char>>(), OVRef<OVArray<unsigned char>>(),
                                               points, b.format, 2, b.box.width, b.box.height, 0);
@@ -203,6 +206,10 @@ TEST(LinearResultMerge, JoinsPartsAndAddOns) {
               {"4006381333931-51234", "4006381333931"}},
              {"digits of the code read as an add-on",
               {{BF_EAN_13, "4006381333931", 90, {0, 0, 190, 60}}, {BF_TWO_DIGIT_ADD_ON, "12", 90, {140, 10, 30, 50}}},
+              {"4006381333931"}},
+             {"number below the code, read as an add-on",
+              {{BF_EAN_13, "4006381333931", 90, {0, 0, 190, 60}},
+               {BF_TWO_DIGIT_ADD_ON, "12", 90, {90, 62, 16, 20}, 0, true}},
               {"4006381333931"}},
              {"a format that has no parts",
               {{BF_TELEPEN, "abcd", 70, {0, 0, 200, 30}}, {BF_TELEPEN, "abcd", 80, {0, 30, 200, 30}}},

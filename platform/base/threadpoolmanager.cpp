@@ -101,7 +101,7 @@ void ThreadPoolManager::ExecuteOpencvParalTasks(const std::vector<std::unique_pt
             std::lock_guard lock(mMutex);
             mBatches.push_back(batch);
         }
-        mChanged.notify_all();
+        for (size_t i = 1; i < std::min(tasks.size(), mWorkers.size() + 1); ++i) mChanged.notify_one();
     }
     while (batch->RunNext()) {
     }

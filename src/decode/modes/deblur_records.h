@@ -51,6 +51,11 @@ struct UnitBuildingState {
     BarCountProfile lastJudged;                   // when the linear formats were last judged
     ThresholdStatistics statistics;
     OVRef<ScanRowCache> rowCache;  // of the mode's binary images
+
+    void ForgetLevel(int key) {
+        binaryImages.erase(key);
+        barCounts.erase(key);
+    }
 };
 
 }  // namespace orvane::lvx

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <vector>
 
 #include "main/lvx_img_readbarcode/records/datamatrix_decode_info.h"
@@ -52,6 +53,7 @@ struct MultiThreadUnit {
     DecodeHints hints;
     OVRef<OVMatrix> sectionTransform;  // region to the unit's image
     LinearRelay linearRelay;
+    std::shared_ptr<const CodeAreaGroupInfo> dataBar;  // a better record than the zone's, empty without one
 
     std::vector<OVRef<matrixcore::PDF417DecodeInfo>>* pdf417DecodeInfos = nullptr;  // these four: of the zone
     std::vector<OVRef<matrixcore::DataMatrixDecodeInfo>>* dataMatrixDecodeInfos = nullptr;

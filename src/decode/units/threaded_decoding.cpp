@@ -1,7 +1,7 @@
 #include "decode/units/threaded_decoding.h"
 
 #include <algorithm>
-#include <mutex>
+#include <atomic>
 
 #include "decode/readers/decode_info_mapping.h"
 #include "decode/units/unit_decoding.h"
@@ -9,7 +9,6 @@
 #include "platform/base/mathutils.h"
 #include "platform/base/ovlog.h"
 #include "platform/base/ovtimeoutchecker.h"
-#include "platform/base/spinlock.h"
 #include "settings/format_specification.h"
 #include "settings/mode_values.h"
 
@@ -66,28 +65,59 @@ bool DecidesForAll(const MultiThreadUnit& unit, const Result& result, const Meri
     return !((unit.hints.formats & kEanUpcFormats) && wantsAddOn);
 }
 
+// Later units start from what this one has found.
+bool FindsSomething(const MultiThreadUnit& unit) {
+    if (unit.dataBar) return true;
+    if (!unit.success || unit.result->isDecodeInfoOnly()) return false;
+    return unit.deblurMode == DM_DEEP_ANALYSIS || unit.result->pdf417DecodeInfo || !unit.result->dataMatrixDecodeInfo;
+}
+
 class BatchRun {
 public:
-    BatchRun(const DecodeBatch& batch, SpinLock* lock) : batch(batch), lock(lock) {}
-    void HandleDecodeUnits(int thread, int begin, int end);
+    explicit BatchRun(const DecodeBatch& batch) : batch(batch), end(static_cast<int>(batch.units.size())) {}
+    void DecodeUnits(int thread);
+    int Merge();
 
 private:
     bool IsToBeDecoded(const MultiThreadUnit& unit) const;
+    void EndBehind(int index);
     bool KeepDecodeInfo(MultiThreadUnit& unit, Result& result);
     void UpdateRelay(const MultiThreadUnit& unit, const Merit& merit);
-    void SkipOtherUnits(const MultiThreadUnit& unit, uint64_t format);
     void ForceUnitOfFormat(int after, uint64_t format);
     void RaiseBestConfidence(const MultiThreadUnit& unit, int index, const Merit& merit);
-    void Merge(int index);
+    void MergeUnit(int index);
 
     const DecodeBatch& batch;
-    SpinLock* const lock;  // null: one thread works alone
+    std::atomic<int> next{0}, end;
 };
 
 bool BatchRun::IsToBeDecoded(const MultiThreadUnit& unit) const {
     if ((batch.stopFlag && !unit.force) || unit.hints.skip) return false;
     const uint64_t decoded = *unit.decodedFormat;
     return decoded == 0 || (decoded & unit.hints.formats);
+}
+
+// Each thread takes the next unit that nobody has taken.
+void BatchRun::DecodeUnits(int thread) {
+    for (int i = next++; i < end; i = next++) {
+        MultiThreadUnit& unit = batch.units[i];
+        OVLog::m_instance.WriteTextLog(1, "thread handle decodeUnit id %d", unit.unitId);
+        if (!IsToBeDecoded(unit)) continue;
+        exe_HandleDecodeUnit(unit, batch.threadImages[thread], batch.setting, batch.wrapper);
+        if (unit.success) {
+            OVLog::m_instance.WriteTextLog(1, "success decode, thread id %d, unit id %d", thread, unit.unitId);
+            OVLog::m_instance.WriteTextLog(9, "HandleDecodeUnit_result, score:\t%2d \ttext:\t%s, queueId %d",
+                                           unit.result->confidence, unit.result->text.c_str(), unit.queueId);
+        }
+        if (FindsSomething(unit)) EndBehind(i);
+    }
+}
+
+void BatchRun::EndBehind(int index) {
+    int last = end;
+    while (index + 1 < last && !end.compare_exchange_weak(last, index + 1)) {
+    }
+    for (size_t i = index + 1; i < batch.units.size(); ++i) batch.units[i].hints.skip = true;
 }
 
 // Keeps what a failed attempt has learnt for later ones, measured in the region. False: that was all.
@@ -98,11 +128,8 @@ bool BatchRun::KeepDecodeInfo(MultiThreadUnit& unit, Result& result) {
         OVMatrix toRegion(*unit.sectionTransform);
         const OVRef<matrixcore::PDF417DecodeInfo> kept = toRegion.Invert() ? MapDecodeInfo(*info, toRegion) : info;
         kept->orderKey = unit.unitId;
-        const auto guard = LockZone(lock);
         unit.pdf417DecodeInfos->push_back(kept);
     } else if (result.dataMatrixDecodeInfo) {
-        OVLog::m_instance.WriteTextLog(1, "dataMatrix_lock");
-        const auto guard = LockZone(lock);
         unit.dataMatrixDecodeInfos->push_back(result.dataMatrixDecodeInfo);
     } else {
         return true;
@@ -114,7 +141,6 @@ bool BatchRun::KeepDecodeInfo(MultiThreadUnit& unit, Result& result) {
 
 // The first place where an add-on was read serves the units that follow; a code without one leaves them all to do.
 void BatchRun::UpdateRelay(const MultiThreadUnit& unit, const Merit& merit) {
-    const auto guard = LockZone(lock);
     LinearRelay& relay = unit.codeArea->linearRelay;
     if (merit.confidence > merit.stopConfidence && (unit.hints.formats & kEanUpcFormats)) relay.skipDecoding = true;
     if (unit.linearRelay.firstX >= 0 && relay.firstX == -1) {
@@ -126,32 +152,18 @@ void BatchRun::UpdateRelay(const MultiThreadUnit& unit, const Merit& merit) {
     }
 }
 
-// Industrial 2 of 5 is easily read into a Code 39.
-void BatchRun::SkipOtherUnits(const MultiThreadUnit& unit, uint64_t format) {
-    OVLog::m_instance.WriteTextLog(9, "ConfScore > StopMultiThreadMinConf");
-    for (MultiThreadUnit& other : batch.units) {
-        const bool mayBeMistaken = format == BF_INDUSTRIAL_25 && (other.hints.formats & BF_CODE_39);
-        if (other.unitId != unit.unitId && !mayBeMistaken) other.hints.skip = true;
-    }
-}
-
 // The next unit of the format runs in any case.
 void BatchRun::ForceUnitOfFormat(int after, uint64_t format) {
-    const auto readsFormat = [format](const MultiThreadUnit& unit) { return (unit.hints.formats & format) != 0; };
-    const auto inBatch = std::find_if(batch.units.begin() + after + 1, batch.units.end(), readsFormat);
-    if (inBatch != batch.units.end()) {
-        inBatch->force = true;
-        return;
-    }
-    const size_t next = std::min<size_t>(batch.nextUnit, batch.allUnits.size());
-    const auto later = std::find_if(batch.allUnits.begin() + next, batch.allUnits.end(), readsFormat);
+    const size_t next = std::min<size_t>(batch.firstUnit + after + 1, batch.allUnits.size());
+    const auto later =
+        std::find_if(batch.allUnits.begin() + next, batch.allUnits.end(),
+                     [format](const MultiThreadUnit& unit) { return (unit.hints.formats & format) != 0; });
     if (later != batch.allUnits.end()) later->force = true;
 }
 
 void BatchRun::RaiseBestConfidence(const MultiThreadUnit& unit, int index, const Merit& merit) {
     constexpr int kWeakest = 31, kStrongestWeak = 44;  // linear results that want a second opinion
     constexpr int kLeastForFormat = 15;
-    const auto guard = LockZone(lock);
     const LVX_BarcodeFormatSpecification* specification = unit.hints.specification;
     const int asked = specification ? specification->GetMinResultConfidence() : 0;
     if (merit.confidence > std::max<int>(*unit.bestConfidence, asked)) {
@@ -164,50 +176,42 @@ void BatchRun::RaiseBestConfidence(const MultiThreadUnit& unit, int index, const
     if (merit.confidence > kLeastForFormat) *unit.decodedFormat = merit.format;
 }
 
-void BatchRun::Merge(int index) {
+void BatchRun::MergeUnit(int index) {
     MultiThreadUnit& unit = batch.units[index];
+    if (unit.dataBar) unit.codeArea->dataBar = *unit.dataBar;
     const OVRef<Result> result = unit.result;
     if (!result || !KeepDecodeInfo(unit, *result) || result->isDecodeInfoOnly()) return;
     const Merit merit = Judge(unit, *result);
     UpdateRelay(unit, merit);
     if (!DecidesForAll(unit, *result, merit)) return;
-    if (merit.confidence > merit.stopConfidence) SkipOtherUnits(unit, merit.format);
     RaiseBestConfidence(unit, index, merit);
     if (batch.stopCount <= 0) batch.stopFlag = true;
 }
 
-void BatchRun::HandleDecodeUnits(int thread, int begin, int end) {
-    for (int i = begin; i < end; ++i) {
-        MultiThreadUnit& unit = batch.units[i];
-        OVLog::m_instance.WriteTextLog(1, "thread handle decodeUnit id %d", unit.unitId);
-        if (!IsToBeDecoded(unit)) continue;
-        exe_HandleDecodeUnit(unit, batch.threadImages[thread], batch.setting, batch.wrapper, lock);
-        if (!unit.success) continue;
-        OVLog::m_instance.WriteTextLog(1, "success decode, thread id %d, unit id %d", thread, unit.unitId);
-        OVLog::m_instance.WriteTextLog(9, "HandleDecodeUnit_result, score:\t%2d \ttext:\t%s, queueId %d",
-                                       unit.result->confidence, unit.result->text.c_str(), unit.queueId);
-        Merge(i);
-    }
+// When all threads have ended, so that each unit saw what it would have seen on one thread.
+int BatchRun::Merge() {
+    for (int i = 0; i < end; ++i) MergeUnit(i);
+    return end;
 }
 
 }  // namespace
 
-void LVXBarcodeDecoder::TryDecode(const DecodeBatch& batch) {
+int LVXBarcodeDecoder::TryDecode(const DecodeBatch& batch) {
     constexpr int kLogLevel = 1;
     const int unitCount = static_cast<int>(batch.units.size());
     const int64_t start = AllowLogging(kLogLevel, LOG_MODE_TEXT) ? GetMilliseconds() : 0;
     OVLog::m_instance.WriteFuncStartLog(kLogLevel, "LVXBarcodeDecoder::TryDecode, unitSize %d", unitCount);
-    if (unitCount == 0) return;
-    if (batch.threadCount <= 1) {
-        BatchRun(batch, nullptr).HandleDecodeUnits(0, 0, unitCount);
+    if (unitCount == 0) return 0;
+    BatchRun run(batch);
+    const int threads = std::min(batch.threadCount, unitCount);
+    if (threads <= 1) {
+        run.DecodeUnits(0);
     } else {
-        SpinLock lock;
-        BatchRun run(batch, &lock);
-        SplitDecodeUnitsOverThreads(batch.threadCount, unitCount, [&run](int thread, int begin, int end) {
-            run.HandleDecodeUnits(thread, begin, end);
-        });
+        SplitDecodeUnitsOverThreads(threads, threads, [&run](int thread, int, int) { run.DecodeUnits(thread); });
     }
+    const int counting = run.Merge();
     if (start) OVLog::m_instance.WriteFuncEndLog(kLogLevel, "LVXBarcodeDecoder::TryDecode", GetMilliseconds() - start);
+    return counting;
 }
 
 }  // namespace orvane::lvx

@@ -11,13 +11,13 @@
 
 namespace orvane::lvx {
 
-// Some units of one deblur mode of one zone, and what the threads that decode them share.
+// Some successive units of one deblur mode of one zone, and what the threads that decode them share.
 struct DecodeBatch {
     DW_DeblurModes& wrapper;
     const DeblurModeSetting& setting;
     std::vector<MultiThreadUnit>& units;
     std::vector<MultiThreadUnit>& allUnits;  // of the mode
-    int nextUnit;                            // the first one there that was in no batch yet
+    int firstUnit;                           // place there of the batch's first one
     int threadCount;
     std::vector<OVRef<OVMatrix>>& threadImages;  // one buffer a thread
     int stopCount;                               // above 0: a result doesn't set the stop flag
@@ -26,8 +26,9 @@ struct DecodeBatch {
 
 class LVXBarcodeDecoder {
 public:
-    // Decodes the units and returns when all have ended. A good result spares the rest.
-    static void TryDecode(const DecodeBatch& batch);
+    // Decodes the units up to the first one that finds something, and returns how many that are. Those behind it were
+    // decoded in vain, if at all: it may spare them their work or change it. So any number of threads answers the same.
+    static int TryDecode(const DecodeBatch& batch);
 };
 
 }  // namespace orvane::lvx

@@ -56,7 +56,14 @@ protected:
     }
     void Decode(int threads = 1, int stopCount = 100) {
         std::vector<OVRef<OVMatrix>> threadImages(threads);
-        LVXBarcodeDecoder::TryDecode({*wrapper, setting, units, later, 0, threads, threadImages, stopCount, stopFlag});
+        for (size_t next = 0; next < units.size();) {
+            std::vector<MultiThreadUnit> batch(units.begin() + next, units.end());
+            const int counting = LVXBarcodeDecoder::TryDecode(
+                {*wrapper, setting, batch, units, static_cast<int>(next), threads, threadImages, stopCount, stopFlag});
+            ASSERT_GT(counting, 0);
+            std::copy_n(batch.begin(), counting, units.begin() + next);
+            next += counting;
+        }
     }
 
     // Filled once in the module; here each test has its own decoders.
@@ -66,29 +73,20 @@ protected:
     LVX_BarcodeFormatSpecification specification;
     const DeblurModeSetting setting{DM_DIRECT_BINARIZATION};
     OVRef<DW_DeblurModes> wrapper = MakeOVRefOfObject<DW_DeblurModes>();
-    std::vector<MultiThreadUnit> units, later;
+    std::vector<MultiThreadUnit> units;
     SharedValue<bool> stopFlag{false};
 };
 
-TEST_F(ThreadedDecoding, ASureResultSparesTheOthers) {
-    for (const auto& [confidence, expectedRuns] : std::map<int, size_t>{{40, 2}, {41, 1}}) {
+TEST_F(ThreadedDecoding, ABatchEndsWithTheFirstUnitThatFindsSomething) {
+    for (int threads : {1, 2, 8}) {
         units.clear();
-        runs.clear();
         area.decodedFormat = 0;
-        AddUnit(BF_QR_CODE | BF_KIX, {BF_KIX, confidence});
-        AddUnit(BF_KIX);
-        Decode();
-        EXPECT_EQ(runs.size(), expectedRuns) << confidence;
-        EXPECT_TRUE(units[0].success);
+        for (int i = 0; i < 12; ++i) AddUnit((uint64_t(1) << i) | BF_KIX, {i == 3 || i > 5 ? uint64_t(BF_KIX) : 0, 90});
+        std::vector<OVRef<OVMatrix>> threadImages(threads);
+        const DecodeBatch batch{*wrapper, setting, units, units, 0, threads, threadImages, 100, stopFlag};
+        EXPECT_EQ(LVXBarcodeDecoder::TryDecode(batch), 4) << threads;
+        EXPECT_EQ(area.decodedFormat, BF_KIX);
     }
-    area.decodedFormat = 0;
-    specification.minResultConfidence = 60;
-    units.clear();
-    runs.clear();
-    AddUnit(BF_QR_CODE | BF_KIX, {BF_KIX, 60});
-    AddUnit(BF_KIX);
-    Decode();
-    EXPECT_EQ(runs.size(), 2u) << "the task asks for more";
 }
 
 TEST_F(ThreadedDecoding, ResultsNameTheFormatOfTheZone) {
@@ -100,15 +98,6 @@ TEST_F(ThreadedDecoding, ResultsNameTheFormatOfTheZone) {
     EXPECT_EQ(runs, (std::vector<uint64_t>{BF_KIX, BF_POSTNET, BF_POSTNET | BF_PLANET}));
     EXPECT_EQ(area.decodedFormat, BF_POSTNET);
     EXPECT_EQ(area.bestConfidence, 0) << "not above what the task asks for";
-}
-
-TEST_F(ThreadedDecoding, IndustrialCodesLeaveCode39ItsChance) {
-    AddUnit(BF_INDUSTRIAL_25 | BF_CODE_39, {BF_INDUSTRIAL_25, 90});
-    AddUnit(BF_INDUSTRIAL_25);
-    AddUnit(BF_INDUSTRIAL_25 | BF_CODE_39 | BF_KIX);
-    Decode();
-    EXPECT_TRUE(units[1].hints.skip);
-    EXPECT_FALSE(units[2].hints.skip);
 }
 
 // What a unit has found out about the add-on of a code that was read for sure.
@@ -152,11 +141,23 @@ TEST_F(ThreadedDecoding, TheStopFlagSparesAllButForcedUnits) {
     EXPECT_TRUE(stopFlag);
 }
 
-TEST_F(ThreadedDecoding, ManyThreads) {
-    for (int i = 0; i < 40; ++i) AddUnit((uint64_t(1) << i) | BF_KIX, {i % 3 == 0 ? uint64_t(BF_KIX) : 0, i});
-    Decode(8);
-    EXPECT_EQ(runs.size(), 40u);
-    EXPECT_EQ(area.bestConfidence, 39);
+// Formats that a result rules out, confidences and results follow from the order of the units, not of the threads.
+TEST_F(ThreadedDecoding, AnyNumberOfThreadsFindsTheSame) {
+    std::string expected;
+    for (int threads : {1, 2, 4, 8}) {
+        units.clear();
+        area.bestConfidence = 0;
+        area.decodedFormat = 0;
+        for (int i = 0; i < 30; ++i) {
+            const uint64_t kind = i % 4 == 0 ? BF_POSTNET : BF_KIX;
+            AddUnit((uint64_t(1) << i) | kind, {i % 3 == 0 ? kind : 0, (i * 7) % 40, std::to_string(i)});
+        }
+        Decode(threads);
+        std::string found = std::to_string(area.bestConfidence) + " " + std::to_string(area.decodedFormat);
+        for (const MultiThreadUnit& unit : units) found += unit.success ? " " + unit.result->text : " -";
+        if (threads == 1) expected = found;
+        EXPECT_EQ(found, expected) << threads;
+    }
 }
 
 // What the DataMatrix deblurring is called with.

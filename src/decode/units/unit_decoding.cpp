@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <map>
-#include <mutex>
 #include <utility>
 
 #include "deblur/grid/deblur_types.h"
@@ -35,8 +34,8 @@ OVMatrix* GrayImageOf(const MultiThreadUnit& unit) { return const_cast<OVMatrix*
 
 class UnitRun {
 public:
-    UnitRun(MultiThreadUnit& unit, const DeblurModeSetting& setting, DW_DeblurModes& wrapper, SpinLock* lock)
-        : unit(unit), setting(setting), wrapper(wrapper), lock(lock), area(CopyZone()) {
+    UnitRun(MultiThreadUnit& unit, const DeblurModeSetting& setting, DW_DeblurModes& wrapper)
+        : unit(unit), setting(setting), wrapper(wrapper), area(*unit.codeArea) {
         unit.hints.readsShortPharmacodes =
             wrapper.taskSetting && ReadsShortPharmacodes(wrapper.taskSetting->GetBarcodeFormatIds());
     }
@@ -46,10 +45,6 @@ public:
     ResultRef DeblurBars() { return DeblurDecode(unit, area, setting, wrapper); }
 
 private:
-    LVX_CodeArea CopyZone() const {
-        const auto guard = LockZone(lock);
-        return LVX_CodeArea(*unit.codeArea);
-    }
     ResultRef DecodeBars();
     ResultRef DecodePharmacode();
     ResultRef DecodePostalBars();
@@ -63,7 +58,6 @@ private:
     MultiThreadUnit& unit;
     const DeblurModeSetting& setting;
     DW_DeblurModes& wrapper;
-    SpinLock* const lock;
     LVX_CodeArea area;  // decoders move its edges
 };
 
@@ -99,8 +93,9 @@ ResultRef UnitRun::DecodeBars() {
                                progress, unit.linearRelay, unit.directionConfidence, progress.bestScore,
                                static_cast<unsigned>(unit.statisticsIndex), unit.scanDirections, &unit.hints,
                                unit.rowCache);
-    const auto guard = LockZone(lock);
-    if (progress.bestScore > unit.codeArea->dataBar.bestScore) unit.codeArea->dataBar = progress;
+    if (progress.bestScore > unit.codeArea->dataBar.bestScore) {
+        unit.dataBar = std::make_shared<const CodeAreaGroupInfo>(progress);
+    }
     return result;
 }
 
@@ -253,10 +248,10 @@ ResultRef UnitRun::DecodeDots() {
 }  // namespace
 
 void exe_HandleDecodeUnit(MultiThreadUnit& unit, OVRef<OVMatrix>& threadImage, const DeblurModeSetting& setting,
-                          DW_DeblurModes& wrapper, SpinLock* lock) {
+                          DW_DeblurModes& wrapper) {
     if (unit.success) return;
     OVLog::m_instance.WriteTextLog(1, "exe_HandleDecodeUnit");
-    UnitRun run(unit, setting, wrapper, lock);
+    UnitRun run(unit, setting, wrapper);
     ResultRef result;
     if (unit.unitType == DUT_PLAIN) {
         result = run.DecodePlain(threadImage);

@@ -14,26 +14,25 @@ ScanRowCache::Picture& ScanRowCache::PictureOf(const OVRef<OVMatrix>& image) {
     return picture;
 }
 
-bool ScanRowCache::FindElements(const OVMatrix* image, const Row& row, Elements& elements) {
-    const std::lock_guard guard(mMutex);
+ScanRowCache::KeptElements ScanRowCache::FindElements(const OVMatrix* image, const Row& row) {
+    const std::lock_guard guard(mLock);
     const auto picture = mPictures.find(image);
-    if (picture == mPictures.end()) return false;
+    if (picture == mPictures.end()) return nullptr;
     const auto known = picture->second.rows.find(row);
-    if (known == picture->second.rows.end()) return false;
-    elements = known->second;
-    return true;
+    return known == picture->second.rows.end() ? nullptr : known->second;
 }
 
 void ScanRowCache::KeepElements(const OVRef<OVMatrix>& image, const Row& row, const Elements& elements) {
     constexpr size_t kMostElements = 200000;  // some megabytes; only noise has as many
-    const std::lock_guard guard(mMutex);
+    const KeptElements kept = std::make_shared<const Elements>(elements);
+    const std::lock_guard guard(mLock);
     if (mElementCount + elements.size() > kMostElements) return;
-    if (PictureOf(image).rows.emplace(row, elements).second) mElementCount += elements.size();
+    if (PictureOf(image).rows.emplace(row, kept).second) mElementCount += elements.size();
 }
 
 OVRef<OVMatrix> ScanRowCache::CloseGaps(const OVRef<OVMatrix>& image, int kernelHeight) {
     {
-        const std::lock_guard guard(mMutex);
+        const std::lock_guard guard(mLock);
         const auto picture = mPictures.find(image.get());
         if (picture != mPictures.end()) {
             const auto known = picture->second.closed.find(kernelHeight);
@@ -41,7 +40,7 @@ OVRef<OVMatrix> ScanRowCache::CloseGaps(const OVRef<OVMatrix>& image, int kernel
         }
     }
     const OVRef<OVMatrix> closed = lvx::CloseGaps(*image, kernelHeight);
-    const std::lock_guard guard(mMutex);
+    const std::lock_guard guard(mLock);
     return PictureOf(image).closed.emplace(kernelHeight, closed).first->second;
 }
 

@@ -3,11 +3,13 @@
 #include <compare>
 #include <cstddef>
 #include <map>
+#include <memory>
 #include <mutex>
 #include <vector>
 
 #include "platform/base/ovobjectbase.h"
 #include "platform/base/ovref.h"
+#include "platform/base/spinlock.h"
 #include "platform/imaging/ov_matrix.h"
 #include "platform/imaging/probe_line.h"
 
@@ -28,26 +30,26 @@ public:
     // What `cut` makes of a row that nobody has asked for yet.
     template <class Cut>
     Elements GetElements(const OVRef<OVMatrix>& image, const Row& row, const Cut& cut) {
-        Elements elements;
-        if (FindElements(image.get(), row, elements)) return elements;
-        elements = cut();
+        if (const KeptElements known = FindElements(image.get(), row)) return *known;
+        Elements elements = cut();
         KeepElements(image, row, elements);
         return elements;
     }
     OVRef<OVMatrix> CloseGaps(const OVRef<OVMatrix>& image, int kernelHeight);
 
 private:
+    using KeptElements = std::shared_ptr<const Elements>;  // copied outside the lock
     struct Picture {
         OVRef<OVMatrix> image;  // so that no other one takes its address
-        std::map<Row, Elements> rows;
+        std::map<Row, KeptElements> rows;
         std::map<int, OVRef<OVMatrix>> closed;  // by height of the kernel
     };
 
-    bool FindElements(const OVMatrix* image, const Row& row, Elements& elements);
+    KeptElements FindElements(const OVMatrix* image, const Row& row);
     void KeepElements(const OVRef<OVMatrix>& image, const Row& row, const Elements& elements);
     Picture& PictureOf(const OVRef<OVMatrix>& image);
 
-    std::mutex mMutex;
+    SpinLock mLock;  // held for a look-up
     std::map<const OVMatrix*, Picture> mPictures;
     size_t mElementCount = 0;
 };

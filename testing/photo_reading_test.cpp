@@ -81,6 +81,7 @@ TEST(PhotoReading, CornersLieOnTheOutermostBars) {
              {{"29", "0123456789012", {}}, 33},
              {{"29", "0123456789012", {}}, 13},
              {{"31", "[01]98898765432106[10]AB12", {}}, 34},
+             {{"37", "0123456", {"--guarddescent=0"}}, 30},
          }) {
         int askew = 0;
         for (int i = 0; i < kPhotos; ++i) {

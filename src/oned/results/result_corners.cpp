@@ -54,10 +54,12 @@ public:
             ++completeRows;
         }
         const int64_t mean = completeRows > 0 ? completeElements / completeRows : rows > 0 ? elements / rows : 0;
-        const double expected = static_cast<double>(std::max<int64_t>(mean, symbolElements));
-        mLow = static_cast<int>(std::lround(0.7 * expected));
-        mMiddle = static_cast<int>(std::lround(0.9 * expected));
-        mHigh = static_cast<int>(std::lround(1.3 * expected));
+        // Most rows may run on into the print beside the symbol, which raises their number.
+        const double most = static_cast<double>(std::max<int64_t>(mean, symbolElements));
+        const double least = symbolElements > 0 ? symbolElements : most;
+        mLow = static_cast<int>(std::lround(0.7 * least));
+        mMiddle = static_cast<int>(std::lround(0.9 * least));
+        mHigh = static_cast<int>(std::lround(1.3 * most));
     }
 
     bool IsWholeSymbol(size_t elements) const {

@@ -82,6 +82,8 @@ TEST(PhotoReading, CornersLieOnTheOutermostBars) {
              {{"29", "0123456789012", {}}, 13},
              {{"31", "[01]98898765432106[10]AB12", {}}, 34},
              {{"37", "0123456", {"--guarddescent=0"}}, 30},
+             {{"13", "590123412345+12345", {"--guarddescent=0"}}, 40},
+             {{"13", "590123412345+12", {"--guarddescent=0"}}, 40},
          }) {
         int askew = 0;
         for (int i = 0; i < kPhotos; ++i) {

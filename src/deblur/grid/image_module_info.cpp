@@ -10,6 +10,7 @@ namespace orvane::lvx {
 namespace {
 
 constexpr int kFinderSide = 7;
+constexpr int kNeighbours[8][2] = {{-1, 0}, {-1, -1}, {0, -1}, {1, -1}, {1, 0}, {1, 1}, {0, 1}, {-1, 1}};
 
 int MeanOf(const std::vector<uint8_t>& values, size_t from, size_t to) {
     if (from >= to) return 0;
@@ -161,8 +162,7 @@ void ImageModuleInfo::SampleModuleGreyValues(const GridBlockMap* blocks) {
 
 template <class Visit>
 void ImageModuleInfo::VisitNeighbours(int row, int column, Visit visit) const {
-    constexpr int kOffsets[8][2] = {{-1, 0}, {-1, -1}, {0, -1}, {1, -1}, {1, 0}, {1, 1}, {0, 1}, {-1, 1}};
-    for (const auto& offset : kOffsets) {
+    for (const auto& offset : kNeighbours) {
         if (Contains(row + offset[0], column + offset[1])) visit(ModuleAt(row + offset[0], column + offset[1]));
     }
 }
@@ -440,18 +440,35 @@ bool ImageModuleInfo::HasLargeModules() const {
     return kLargeModule * mCounts[0] < mExtent[0] || kLargeModule * mCounts[1] < mExtent[1];
 }
 
+// Grey of a module's width beside the grid; in an image that ends there, that of the module.
+int ImageModuleInfo::MeasureBesideGrid(int row, int column, int greyOfModule) const {
+    if (!mGreyImage) return greyOfModule;
+    const auto lineAt = [&](size_t axis, int line) {
+        const std::vector<int>& lines = mLines[axis];
+        if (line < 0) return 2 * lines.front() - lines[1];
+        if (line > mCounts[axis]) return 2 * lines.back() - lines[lines.size() - 2];
+        return lines[size_t(line)];
+    };
+    CellWindow window = {lineAt(0, row) + 1, lineAt(0, row + 1), lineAt(1, column) + 1, lineAt(1, column + 1)};
+    window.KeepMiddleOfLargeCell();
+    const bool isInImage = window.top >= 0 && window.left >= 0 && window.top < window.bottom &&
+                           window.left < window.right && window.bottom <= mGreyImage->GetRows() &&
+                           window.right <= mGreyImage->GetCols();
+    return isInImage ? window.MeanIn(*mGreyImage) : greyOfModule;
+}
+
 void ImageModuleInfo::SharpenModuleValues() {
     std::vector<uint8_t> sharpened;
     sharpened.reserve(mModules.size());
     for (int row = 0; row < mCounts[0]; ++row) {
         for (int column = 0; column < mCounts[1]; ++column) {
-            int value = GetGreyValue(row, column);
-            int sum = 9 * value, outside = 8;
-            VisitNeighbours(row, column, [&](const Module& neighbour) {
-                sum -= neighbour.grey;
-                --outside;
-            });
-            sharpened.push_back(uint8_t(std::clamp(sum - outside * value, 0, 255)));
+            const int grey = GetGreyValue(row, column);
+            int value = 9 * grey;
+            for (const auto& offset : kNeighbours) {
+                const int y = row + offset[0], x = column + offset[1];
+                value -= Contains(y, x) ? GetGreyValue(y, x) : MeasureBesideGrid(y, x, grey);
+            }
+            sharpened.push_back(uint8_t(std::clamp(value, 0, 255)));
         }
     }
     for (size_t i = 0; i < mModules.size(); ++i) mModules[i] = {.grey = sharpened[i]};

@@ -92,6 +92,7 @@ private:
     bool SettleByFirmNeighbours(int row, int column);
     void SettleByNeighbourhood(int row, int column);
     int MeasureCentre(int row, int column) const;
+    int MeasureBesideGrid(int row, int column, int greyOfModule) const;
 
     const OVMatrix* mGreyImage = nullptr;
     ModuleCounts mCounts;

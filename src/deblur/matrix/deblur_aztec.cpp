@@ -53,9 +53,11 @@ PixelRect Widened(const PixelRect& rect, int marginY, int marginX) {
 
 }  // namespace
 
-DeblurAztecCode::DeblurAztecCode(const DeblurRequest& request, const OVQuadPoints& bullsEye, bool isFullRange)
+DeblurAztecCode::DeblurAztecCode(const DeblurRequest& request, const OVQuadPoints& bullsEye, bool isFullRange,
+                                 Sides sides)
     : Deblur2DBase(WithModuleSize(request, MeanSide(bullsEye) / float(AztecKind(isFullRange).GetBullsEyeSide())),
                    kRectificationPasses, Shape::kSquare),
+      mSides(sides),
       mKind(isFullRange),
       mBullsEye(bullsEye) {}
 
@@ -78,6 +80,14 @@ bool DeblurAztecCode::Run() {
     if (!std::all_of(mBullsEye.begin(), mBullsEye.end(), isInside) || !(mModuleSize >= kLeastModule)) return false;
     if (!ScaleToWorkingModuleSize() || !mWorkImage->isValidPoint(mCentre) || IsTimeUp()) return false;
 
+    if (!(mSides == Sides::kRefined ? ReadFromBullsEye() : ReadByEvenLines())) return false;
+    if (mResult || !mModuleInfo->HasLargeModules()) return mResult.get() != nullptr;
+    mModuleInfo->SharpenModuleValues();
+    if (SampleSymbol()) DecodeSymbol();
+    return mResult.get() != nullptr;
+}
+
+bool DeblurAztecCode::ReadFromBullsEye() {
     const OVRef<OVMatrix> image = mWorkImage;
     const Preparation preparation = PrepareSymbolRegion();
     if (preparation == Preparation::kStopped) return false;
@@ -95,13 +105,28 @@ bool DeblurAztecCode::Run() {
     if (!LocateLines(ClampedToImage(wide), true) || !FindCentreCell()) return false;
     if (!isFromBullsEye && !ReadModeMessage(false)) return false;
     if (!SampleAndDecode()) return false;
-    if (!mResult && isFromBullsEye && (!LocateLines(symbol, true) || !FindCentreCell() || !SampleAndDecode())) {
-        return false;
+    return mResult || !isFromBullsEye || (LocateLines(symbol, true) && FindCentreCell() && SampleAndDecode());
+}
+
+// The mode message has the last word on how many layers there are.
+bool DeblurAztecCode::ReadByEvenLines() {
+    // The zone's corners lie just outside the code, a grid line on the last pixel before its module.
+    const PixelRect located = {mCodeRect.top, mCodeRect.bottom - 1, mCodeRect.left, mCodeRect.right - 1};
+    const float height = float(located.bottom - located.top), width = float(located.right - located.left);
+    const float side = (height + width) / 2 / mModuleSize;
+    const int mostLayers = mKind.isFullRange ? 32 : 4;
+    int layers = 1;
+    while (layers < mostLayers && float(mKind.GetHalfSide(layers) + mKind.GetHalfSide(layers + 1) + 1) < side) ++layers;
+    for (int tries = 0; tries < 2; ++tries) {
+        const int halfSide = mKind.GetHalfSide(layers), modules = 2 * halfSide + 1;
+        if (!BuildUniformGridLines(located, {modules, modules}, mLines)) return false;
+        mCentreCell = {halfSide, halfSide};
+        mModuleSizes = {height / float(modules), width / float(modules)};
+        if (!ReadModeMessage(false)) return false;
+        if (mSymbol.layers == layers) return SampleAndDecode();
+        layers = mSymbol.layers;
     }
-    if (mResult || !mModuleInfo->HasLargeModules()) return mResult.get() != nullptr;
-    mModuleInfo->SharpenModuleValues();
-    if (SampleSymbol()) DecodeSymbol();
-    return mResult.get() != nullptr;
+    return false;
 }
 
 // From the bull's-eye to the symbol
@@ -355,7 +380,7 @@ void DeblurAztecCode::DecodeSymbol() {
     using matrixcore::ResultPoint;
     const std::vector<OVRef<ResultPoint>> corners = GetCornersInSource();
     const auto side = [&](size_t a, size_t b) { return ResultPoint::distance(*corners[a], *corners[b]); };
-    mResult = matrixcore::MakeMatrixResult(*decoded, corners, BF_AZTEC, int(mModuleSize + 0.5f),
+    mResult = matrixcore::MakeMatrixResult(*decoded, corners, BF_AZTEC, MathUtils::round(float(mModuleSize / mScale)),
                                            int((side(0, 1) + side(2, 3)) / 2), int((side(3, 0) + side(1, 2)) / 2), 0,
                                            decoded->getRawBytes());
     const int modules = int(mBitMatrix->width);

@@ -15,7 +15,7 @@ namespace orvane::lvx {
 class DeblurAztecCode : public Deblur2DBase {
 public:
     // The outer corners of the bull's-eye, clockwise from the top left. The request's module size isn't used.
-    DeblurAztecCode(const DeblurRequest& request, const OVQuadPoints& bullsEye, bool isFullRange);
+    DeblurAztecCode(const DeblurRequest& request, const OVQuadPoints& bullsEye, bool isFullRange, Sides sides);
     bool Run() override;
 
 private:
@@ -24,6 +24,8 @@ private:
     void OnImageScaled() override;
     void OnImageRectified(const OVMatrix& transform) override;
 
+    bool ReadFromBullsEye();
+    bool ReadByEvenLines();
     Preparation PrepareSymbolRegion();
     bool FindLightSquare();
     void ChooseKind();
@@ -43,6 +45,7 @@ private:
     std::vector<OVRef<matrixcore::ResultPoint>> GetCornersInSource() const;
     int MeasureSamplingConfidence() const;
 
+    Sides mSides;
     AztecKind mKind;
     AztecCentre mSymbol;
     OVQuadPoints mBullsEye;

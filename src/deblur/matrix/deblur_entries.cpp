@@ -4,7 +4,6 @@
 #include "deblur/matrix/deblur_datamatrix.h"
 #include "deblur/matrix/deblur_micro_qr.h"
 #include "deblur/matrix/deblur_qr.h"
-#include "platform/base/mathutils.h"
 
 namespace orvane::lvx {
 namespace {
@@ -12,21 +11,6 @@ namespace {
 void RunSampler(OVRef<matrixcore::Result>& out, Deblur2DBase&& sampler) {
     sampler.Run();
     out = sampler.GetResult();
-}
-
-// The bull's-eye of a full-range symbol, from the nine modules in its middle.
-OVQuadPoints WidenToFullRange(const OVQuadPoints& corners) {
-    const float factor = float(AztecKind(true).GetBullsEyeSide()) / float(AztecKind(false).GetBullsEyeSide());
-    OVPoint_<float> middle;
-    for (const OVPoint_<int>& corner : corners) {
-        middle = {middle.x + float(corner.x) / 4, middle.y + float(corner.y) / 4};
-    }
-    OVQuadPoints widened;
-    for (size_t i = 0; i < 4; ++i) {
-        widened[i] = {MathUtils::round(middle.x + (float(corners[i].x) - middle.x) * factor),
-                      MathUtils::round(middle.y + (float(corners[i].y) - middle.y) * factor)};
-    }
-    return widened;
 }
 
 }  // namespace
@@ -54,11 +38,11 @@ void RunDeblurDataMatrix(OVRef<matrixcore::Result>& out, const OVMatrix* greyIma
 
 void RunDeblurAztecCode(OVRef<matrixcore::Result>& out, const OVMatrix* greyImage, const PixelRect& rect,
                         const OVQuadPoints& corners, bool fullRange, DecodeHints* hints, OVContourImg* contourImage) {
-    constexpr int kUndecided = 2;
     const DeblurRequest request = {greyImage, rect, 0, hints, contourImage};
-    RunSampler(out, DeblurAztecCode(request, corners, fullRange));
-    const bool mayBeEither = hints && hints->unitCodeArea && hints->unitCodeArea->aztec.compact == kUndecided;
-    if (!out && mayBeEither && !fullRange) RunSampler(out, DeblurAztecCode(request, WidenToFullRange(corners), true));
+    for (const auto sides : {Deblur2DBase::Sides::kRefined, Deblur2DBase::Sides::kAsLocated}) {
+        RunSampler(out, DeblurAztecCode(request, corners, fullRange, sides));
+        if (out || IsTimeUp(contourImage)) return;
+    }
 }
 
 }  // namespace orvane::lvx

@@ -51,6 +51,7 @@ TEST(DeblurEntries, ReadBlurredQRCodes) {
              {"version 7", {"58", "Hello, World 42", {"--vers=7", "--secure=4"}}, 4, 0.6},
              {"turned", {"58", "Hello, World", {"--vers=2", "--secure=4"}}, 6, 0.5, 2},
              {"large modules", {"58", "Hello, World", {"--vers=3", "--secure=4"}}, 30, 0.55},
+             {"borders drawn inwards by blur", {"58", "jumps 2026 seven boil a", {"--secure=1"}}, 8, 0.6},
              {"light modules at the ends of a side", {"58", "light modules 0", {"--secure=1"}}, 8, 0.55},
          }) {
         const BlurredZone zone(c);
@@ -148,6 +149,7 @@ TEST(DeblurEntries, ReadBlurredAztecCodes) {
              {{"full range, 5 layers", {"92", "Hello, World 42", {"--vers=9"}}, 4, 0.45}, true},
              {{"full range, 12 layers", {"92", "Hello, World 42", {"--vers=16"}}, 3, 0.4}, true},
              {{"a quarter turn", {"92", "Hello, World 42", {"--vers=3", "--rotate=90"}}, 6, 0.45}, false},
+             {{"no module of full contrast", {"92", "Hello, World 42 and more text", {"--vers=4"}}, 8, 0.6}, false},
          }) {
         const BlurredZone zone(c.symbol);
         const float pixels = float(c.symbol.modulePixels);
@@ -155,6 +157,7 @@ TEST(DeblurEntries, ReadBlurredAztecCodes) {
         RunDeblurAztecCode(result, zone.grey.get(), zone.rect, BullsEyeOf(zone, c.isFullRange ? 13 : 9, pixels),
                            c.isFullRange, nullptr, nullptr);
         ASSERT_EQ(TextOf(result), c.symbol.symbol.data) << c.symbol.name;
+        EXPECT_EQ(result->moduleSize, c.symbol.modulePixels) << c.symbol.name;
         for (const auto& corner : result->resultPoints) {
             const float x = corner->getX(), y = corner->getY();
             EXPECT_LT(std::min(std::abs(x - float(zone.rect.left)), std::abs(x - float(zone.rect.right))), pixels);

@@ -17,7 +17,8 @@ constexpr int kFinderModules = 7;
 }  // namespace
 
 DeblurQRBase::DeblurQRBase(const DeblurRequest& request, Sides sides)
-    : Deblur2DBase(request, sides == Sides::kRefined ? kRectificationPasses : 0, Shape::kSquare), mGivenModuleSize(request.moduleSize) {}
+    : Deblur2DBase(request, sides == Sides::kRefined ? kRectificationPasses : 0, Shape::kSquare),
+      mGivenModuleSize(request.moduleSize) {}
 
 bool DeblurQRBase::PrepareCodeRegion(int formatGroup, int mostModulesOfImage, int leastModulesOfCode) {
     const int rows = mSourceImage.GetRows(), columns = mSourceImage.GetCols();

@@ -67,20 +67,21 @@ int OneD_Debluring::DetectUpcEDirection() const {
 }
 
 bool OneD_Debluring::EstimateFormatWidths(FormatWidths& widths) {
-    widths.module = m_formatMethod == 3 ? EstimateModuleWidthFromStartStop() : EstimateModuleWidth(m_elements, -1, -1);
+    widths.module =
+        m_formatMethod == kStartStop ? EstimateModuleWidthFromStartStop() : EstimateModuleWidth(m_elements, -1, -1);
     EstimateGuardModuleWidths(widths.guards);
     return widths.module > 0;
 }
 
 void OneD_Debluring::RefineModuleWidth(FormatWidths& widths) const {
-    if (m_formatMethod != 1) return;
+    if (m_formatMethod != kNarrowWidths) return;
     const float narrow = EstimateNarrowWidthByHistogram(static_cast<float>(widths.module));
     if (narrow > 0) widths.module = narrow;
 }
 
 bool OneD_Debluring::MeasureFormatWidths(bool isDataBar, FormatWidths& widths) {
     FindAllElementExtrema(m_elements);
-    if (m_estimateMode == 5) {
+    if (m_estimateMode == kEan13) {
         widths.module = SpanOf(0, LastElement()) / 95.0;
     } else if (isDataBar) {
         widths.module = DataBarModuleWidth(m_elements);
@@ -89,16 +90,16 @@ bool OneD_Debluring::MeasureFormatWidths(bool isDataBar, FormatWidths& widths) {
     }
     if (widths.module <= 0) return false;
     RefineModuleWidth(widths);
-    if (m_formatMethod == 3) m_method3Done = true;
-    if (m_estimateMode == 5) return true;
+    if (m_formatMethod == kStartStop) m_method3Done = true;
+    if (m_estimateMode == kEan13) return true;
 
     const size_t count = m_elements.size();
     TrimAtWideElement(static_cast<float>(widths.module));
     if (m_elements.size() == count) return true;
     TrimAtWideElement(static_cast<float>(widths.module));
     if (m_elements.size() < 2) return false;
-    const int method = m_formatMethod;
-    if (method == 5) m_formatMethod = 3;
+    const FormatMethod method = m_formatMethod;
+    if (method == kDelayedStartStop) m_formatMethod = kStartStop;
     const bool isMeasured = EstimateFormatWidths(widths);
     m_formatMethod = method;
     if (isMeasured) RefineModuleWidth(widths);
@@ -139,15 +140,16 @@ void OneD_Debluring::ResetCounts() {
         element.locked = false;  // counts are fixed for one pass
         element.positionChanged = true;
     }
-    if (m_formatMethod != 0 && m_formatMethod != 3 && m_formatMethod != 5) m_barWidthDeficit = 0;
+    if (m_formatMethod != kSinglePass && m_formatMethod != kStartStop && m_formatMethod != kDelayedStartStop)
+        m_barWidthDeficit = 0;
 }
 
 void OneD_Debluring::CorrectCountsByMethod() {
-    if (m_formatMethod == 5) {  // the grey levels have their say from the second pass on
-        m_formatMethod = 3;
+    if (m_formatMethod == kDelayedStartStop) {  // the grey levels have their say from the second pass on
+        m_formatMethod = kStartStop;
         return;
     }
-    if (m_formatMethod == 3 && m_targetFormat == kEan13Formats && m_estimateMode != 5) {
+    if (m_formatMethod == kStartStop && m_targetFormat == kEan13Formats && m_estimateMode != kEan13) {
         LockDecodableCharacters(m_targetFormat);
     }
     CorrectCountsByGreyLevel();
@@ -160,7 +162,7 @@ void OneD_Debluring::CorrectCountsByFormat() {
         AssignModuleCounts(m_twoWidthMode);
         return;
     }
-    if (m_direction == 0 && m_formatMethod == 0) m_direction = DetectCode39Direction();
+    if (m_direction == 0 && m_formatMethod == kSinglePass) m_direction = DetectCode39Direction();
     ApplyStartStopPatterns();
     RefitAroundLockedCharacters();
 }
@@ -200,7 +202,7 @@ void OneD_Debluring::CountModules(const FormatWidths& widths) {
             m_twoWidthMode = LooksTwoWidth(false);
             if (m_twoWidthMode) AssignModuleCounts(true);
         }
-        if (m_formatMethod == 4) {
+        if (m_formatMethod == kGreyClusters) {
             AssignCountsByGreyClusters();
             ApplyStartStopPatterns();
             return;
@@ -208,7 +210,7 @@ void OneD_Debluring::CountModules(const FormatWidths& widths) {
         CorrectCountsByMethod();
         CorrectCountsByFormat();
         AdoptCounts();
-        if (m_formatMethod == 0) return;
+        if (m_formatMethod == kSinglePass) return;
 
         ShiftPositionsByContrast();
         BalanceAdjacentPositions();
@@ -241,10 +243,9 @@ void OneD_Debluring::RepairCharacters() {
             break;
     }
     if (!isEan && m_direction == 0) return;
+    const bool usesEdgeWidth = isEan && (m_formatMethod == kSinglePass || m_formatMethod == kGreyClusters);
     bool hasChanged = false;
-    for (int c = 0; c < characters; ++c) {
-        hasChanged = RepairCharacter(c, isEan && (m_formatMethod == 0 || m_formatMethod == 4)) || hasChanged;
-    }
+    for (int c = 0; c < characters; ++c) hasChanged = RepairCharacter(c, usesEdgeWidth) || hasChanged;
     if (hasChanged) isEan ? LockEanCharacters() : LockDecodableCharacters(m_targetFormat);
 }
 
@@ -306,7 +307,7 @@ int OneD_Debluring::DeblurOnedByFormat(LVX_CodeArea* codeArea, uint32_t* outTwoW
     m_twoWidthMode = m_targetFormat == BF_CODE_39 || m_targetFormat == BF_ITF;
     CountModules(widths);
     RepairCharacters();
-    if (!m_twoWidthMode && m_formatMethod != 0 && m_direction != 0) PromoteFlatTwoModuleBars();
+    if (!m_twoWidthMode && m_formatMethod != kSinglePass && m_direction != 0) PromoteFlatTwoModuleBars();
 
     BuildCandidateGroups(*outEntries, *outGroups);
     if (m_targetFormat == 0 && !m_twoWidthMode) m_twoWidthMode = WidenTwos(*outEntries, *outGroups);

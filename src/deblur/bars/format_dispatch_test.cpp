@@ -7,6 +7,8 @@
 namespace orvane::lvx {
 namespace {
 
+using enum EstimateMode;
+using enum FormatMethod;
 using testing::SymbolRequest;
 
 struct Deblurred {
@@ -17,7 +19,7 @@ struct Deblurred {
     std::vector<DeblurredElementInfo> elements;
 };
 
-Deblurred Deblur(OneD_Debluring& engine, int method, uint64_t format) {
+Deblurred Deblur(OneD_Debluring& engine, FormatMethod method, uint64_t format) {
     Deblurred out;
     const uint64_t asked = BF_ONED;
     engine.m_formatMethod = method;
@@ -74,7 +76,7 @@ TEST(DeblurOnedByFormat, CountsTheModulesOfBlurredCodes) {
         SymbolRequest request;
         uint64_t format;
         double modulePixels, blurModules;
-        int method;
+        FormatMethod method;
         bool isReversed = false;
         int wideModules = 0;  // 0: as the encoder draws them
     };
@@ -82,18 +84,18 @@ TEST(DeblurOnedByFormat, CountsTheModulesOfBlurredCodes) {
     const std::vector<FormatDecodeStat> reversed{{{0, 50}, BF_CODE_128}, {{0, 50}, BF_CODE_93}};
     std::mt19937 random(3);
     for (const Case& c : std::vector<Case>{
-             {{"20", "Hello 42", {}}, BF_CODE_128, 4, 0.75, 3},
-             {{"20", "Hello 42", {}}, BF_CODE_128, 4, 0.75, 3, true},
-             {{"20", "Hello 42", {}}, BF_CODE_128, 4, 0.55, 4},
-             {{"25", "CODE 93", {}}, BF_CODE_93, 3, 0.75, 3},
-             {{"25", "CODE 93", {}}, BF_CODE_93, 3, 0.75, 3, true},
-             {{"8", "CODE39", {}}, BF_CODE_39, 4, 0.85, 3},
-             {{"8", "CODE39", {}}, BF_CODE_39, 3, 0.75, 3, true},
-             {{"3", "01234567", {}}, BF_ITF, 3, 0.75, 4},
-             {{"13", "590123412345", {"--guarddescent=0"}}, BF_EAN_13 | BF_UPC_A, 4, 0.6, 3},
-             {{"18", "A40156B", {}}, 0, 4, 0.6, 1},
-             {{"18", "A40156B", {}}, 0, 4, 0.75, 1, false, 3},
-             {{"37", "159083", {"--guarddescent=0"}}, BF_UPC_E, 4, 0.75, 4},
+             {{"20", "Hello 42", {}}, BF_CODE_128, 4, 0.75, kStartStop},
+             {{"20", "Hello 42", {}}, BF_CODE_128, 4, 0.75, kStartStop, true},
+             {{"20", "Hello 42", {}}, BF_CODE_128, 4, 0.55, kGreyClusters},
+             {{"25", "CODE 93", {}}, BF_CODE_93, 3, 0.75, kStartStop},
+             {{"25", "CODE 93", {}}, BF_CODE_93, 3, 0.75, kStartStop, true},
+             {{"8", "CODE39", {}}, BF_CODE_39, 4, 0.85, kStartStop},
+             {{"8", "CODE39", {}}, BF_CODE_39, 3, 0.75, kStartStop, true},
+             {{"3", "01234567", {}}, BF_ITF, 3, 0.75, kGreyClusters},
+             {{"13", "590123412345", {"--guarddescent=0"}}, BF_EAN_13 | BF_UPC_A, 4, 0.6, kStartStop},
+             {{"18", "A40156B", {}}, 0, 4, 0.6, kNarrowWidths},
+             {{"18", "A40156B", {}}, 0, 4, 0.75, kNarrowWidths, false, 3},
+             {{"37", "159083", {"--guarddescent=0"}}, BF_UPC_E, 4, 0.75, kGreyClusters},
          }) {
         auto symbol = testing::DrawSymbol(c.request, 20);
         if (c.wideModules > 0) symbol.modules = WithWideElements(symbol.modules, c.wideModules);
@@ -128,7 +130,7 @@ TEST(DeblurOnedByFormat, CutCode39GetsNoEnd) {
     OneD_Debluring engine(testing::ToMatrix(band));
     engine.EstimateElements(false);
     engine.EstimateElements(true);
-    const Deblurred out = Deblur(engine, 3, BF_CODE_39);
+    const Deblurred out = Deblur(engine, kStartStop, BF_CODE_39);
     ASSERT_EQ(out.result, 0);
     modules = DrawnModules(symbol.modules, true);
     modules.resize(modules.size() - kElementsOfCharacter);
@@ -140,7 +142,7 @@ TEST(DeblurOnedByFormat, AnswersNothingForWhatIsNoCode) {
     for (int row = 0; row < 8; ++row) std::fill_n(image->ptr(row), 200, uint8_t(200));
     OneD_Debluring engine(image);
     engine.EstimateElements(false);
-    EXPECT_EQ(Deblur(engine, 3, BF_CODE_128).result, -1);
+    EXPECT_EQ(Deblur(engine, kStartStop, BF_CODE_128).result, -1);
 
     // Every method on every list length: the lists may be shorter than the format's patterns.
     std::mt19937 random(1);
@@ -150,10 +152,11 @@ TEST(DeblurOnedByFormat, AnswersNothingForWhatIsNoCode) {
             for (int row = 0; row < 8; ++row) image->ptr(row)[x] = grey;
         }
         OneD_Debluring noise(image);
-        for (int mode : {0, 1, 2, 3, 5}) {
+        for (auto mode : {kPlain, kSplitting, kFineSplitting, kTight, kEan13}) {
             noise.m_estimateMode = mode;
             noise.EstimateElements(false);
-            for (int method : {0, 1, 3, 4, 5, 6}) {
+            for (auto method :
+                 {kSinglePass, kNarrowWidths, kStartStop, kGreyClusters, kDelayedStartStop, kExtremeLevels}) {
                 for (uint64_t format : {uint64_t(0), uint64_t(BF_CODE_128), uint64_t(BF_CODE_39), uint64_t(BF_UPC_E),
                                         uint64_t(BF_EAN_13 | BF_UPC_A), uint64_t(BF_ITF)}) {
                     noise.EstimateElements(true);

@@ -55,7 +55,7 @@ void OneD_Debluring::EstimateElements(bool restoreOnly) {
     for (OneDDeblurElement& element : m_elements) {
         element.savedStart = element.start;
         element.savedEnd = element.end;
-        if (m_estimateMode == 5) ++element.start;
+        if (m_estimateMode == kEan13) ++element.start;
     }
 }
 

@@ -76,11 +76,11 @@ TEST(RefineElements, TinyEdgesDontBlowTheImageUp) {
         for (int x = 700; x < 724; x += 2) pixels[x] = 20;
     }
     OneD_Debluring engine(image);
-    engine.m_estimateMode = 4;
+    engine.m_estimateMode = EstimateMode::kEanUpc;
     std::vector<EanUpcHypothesis> hypotheses;
     engine.RefineElements(hypotheses);
     EXPECT_LE(engine.m_curImage->GetCols(), 1500 * 8);
-    engine.m_estimateMode = 0;
+    engine.m_estimateMode = EstimateMode::kPlain;
     engine.EstimateElements(false);
     EXPECT_LE(engine.m_curImage->GetCols(), 1500 * 8);
 }

@@ -21,7 +21,7 @@ struct Reading {
 // What the hypotheses about a band make of it; `wanted` ends the search.
 Reading ReadBand(const cv::Mat& band, const std::vector<int>& wanted) {
     const auto engine = MakeOVRefOfObject<OneD_Debluring>(testing::ToOVMatrix(band));
-    engine->m_estimateMode = 4;
+    engine->m_estimateMode = EstimateMode::kEanUpc;
     std::vector<EanUpcHypothesis> hypotheses;
     engine->RefineElements(hypotheses);
     Reading reading;
@@ -108,7 +108,7 @@ TEST(EanUpcDeblurring, UpcEIsReadInBothDirections) {
             std::reverse(wanted.begin(), wanted.end());
         }
         const auto engine = MakeOVRefOfObject<OneD_Debluring>(testing::ToOVMatrix(band.rowRange(30, 50).clone()));
-        engine->m_estimateMode = 4;
+        engine->m_estimateMode = EstimateMode::kEanUpc;
         std::vector<EanUpcHypothesis> proposed;
         engine->RefineElements(proposed);
         const std::vector<OneDDeblurElement>& extrema = engine->m_elementsB;

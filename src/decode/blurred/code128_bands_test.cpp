@@ -30,14 +30,14 @@ struct ScratchedCode {
             bands.push_back(MakeOVRefOfObject<OneD_Debluring>(testing::ToMatrix(zone.rowRange(y, y + kBandRows))));
         }
         engine = MakeOVRefOfObject<OneD_Debluring>(testing::ToMatrix(zone.rowRange(55, 55 + kBandRows)));
-        engine->m_estimateMode = 1;
+        engine->m_estimateMode = EstimateMode::kSplitting;
         engine->EstimateElements(false);
     }
     std::string Read() {
         DecodeHints hints;
         hints.formats = BF_CODE_128;
         for (int direction : {1, -1}) {
-            const auto result = DeblurOnedAcrossRows(bands, *engine, 1, hints, direction);
+            const auto result = DeblurOnedAcrossRows(bands, *engine, EstimateMode::kSplitting, hints, direction);
             if (result) return result->text;
         }
         return "";

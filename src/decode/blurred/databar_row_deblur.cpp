@@ -49,10 +49,13 @@ bool ExplainsDataBar(std::span<const double> profile, const std::vector<OneDDebl
 bool RunDataBarRowDeblurTries(const OVRef<OVMatrix>& rowImage, LVX_CodeArea& area, int row,
                               std::vector<DeblurredRows>& rowsByWay) {
     struct Way {
-        int estimateMode, method;
+        EstimateMode estimateMode;
+        FormatMethod method;
         bool keepsElements;
     };
-    constexpr Way kWays[] = {{0, 0, false}, {1, 1, true}, {1, 4, true}};
+    constexpr Way kWays[] = {{EstimateMode::kPlain, FormatMethod::kSinglePass, false},
+                             {EstimateMode::kSplitting, FormatMethod::kNarrowWidths, true},
+                             {EstimateMode::kSplitting, FormatMethod::kGreyClusters, true}};
     const uint64_t formats = BF_GS1_DATABAR;
     std::vector<FormatDecodeStat> statistics(2);
     const auto engine = MakeOVRefOfObject<OneD_Debluring>(rowImage);

@@ -41,6 +41,7 @@ public:
         RowEnd start{ScoreOf(startUnit), row.mSpanFirst}, stop{ScoreOf(stopUnit), row.mSpanLast};
         if (start.score != 0) start.element = mDecoder.mUnits[startUnit].mFirstElement;
         if (stop.score != 0) stop.element = mDecoder.mUnits[stopUnit].mLastElement;
+        if (HasTooManyElements(stop.element - start.element + 1)) return 0;
         if (start.score != 0 && stop.score != 0 && HasSpanOfUpcEWithAddOn(startUnit, stopUnit)) {
             start.score /= 2;
             stop.score /= 2;
@@ -51,6 +52,13 @@ public:
 
 private:
     int ScoreOf(int unit) const { return unit < 0 ? 0 : mDecoder.mUnits[unit].mCandidates[0].mScore; }
+
+    // Stripes hold the guards of EAN and UPC codes anywhere. With the longest add-on a code still has fewer elements.
+    bool HasTooManyElements(int elements) const {
+        constexpr int kMost = 95, kMostOfUpcE = 70;
+        const uint64_t eanUpc = mFormat & kEanUpcFormats;
+        return eanUpc != 0 && elements > (eanUpc == BF_UPC_E ? kMostOfUpcE : kMost);
+    }
 
     // UPC-E begins like the other EAN and UPC codes, and an add-on may end like them.
     bool HasSpanOfUpcEWithAddOn(int startUnit, int stopUnit) const {

@@ -253,13 +253,13 @@ namespace {
 
 // Codes of two widths may have wide elements of two modules. The decoders know them by three, and no code of many
 // widths does without counts above two.
-bool WidenTwos(std::vector<ModuleCountEntry>& entries, std::vector<CandidateGroup>& groups) {
+bool WidenTwos(DeblurredWidths& widths) {
     constexpr double kLeastShareOfTwos = 0.25;
     std::vector<int*> counts;
-    for (ModuleCountEntry& entry : entries) {
+    for (ModuleCountEntry& entry : widths.entries) {
         if (entry.groupIndex < 0) counts.push_back(&entry.moduleCount);
     }
-    for (CandidateGroup& group : groups) {
+    for (CandidateGroup& group : widths.groups) {
         for (int c = 0; c < group.candidateCount; ++c) {
             for (int& count : group.candidates[c].moduleCounts) counts.push_back(&count);
         }
@@ -273,52 +273,44 @@ bool WidenTwos(std::vector<ModuleCountEntry>& entries, std::vector<CandidateGrou
 
 }  // namespace
 
-int OneD_Debluring::DeblurOnedByFormat(LVX_CodeArea* codeArea, uint32_t* outTwoWidth,
-                                       std::vector<ModuleCountEntry>* outEntries,
-                                       std::vector<CandidateGroup>* outGroups,
-                                       std::vector<DeblurredElementInfo>* outElements, int* outModuleSize,
-                                       const uint64_t* formatMask, int /*dataBarArg*/, EanUpcHypothesis* hypothesis) {
-    if (!m_curImage) return -1;
-    outEntries->clear();
-    outGroups->clear();
-    outElements->clear();
-    if (*formatMask & BF_GS1_DATABAR) {
-        m_maxBarModules = m_maxSpaceModules = 9;
-        m_codeArea = codeArea;
-    }
+DeblurredWidths OneD_Debluring::DeblurOnedByFormat(const DeblurPlan& plan) {
+    if (!m_curImage) return {};
+    m_formatMethod = plan.method;
+    m_targetFormat = plan.format;
+    m_direction = 0;
     m_twoWidthMode = false;
-    *outTwoWidth = 0;
-    *outModuleSize = 0;
-    if (hypothesis) {
-        return ReadEanUpcHypothesis(*this, *hypothesis, *outEntries, *outElements, *outModuleSize) ? 0 : -1;
-    }
+    if (plan.wantedFormats & BF_GS1_DATABAR) m_maxBarModules = m_maxSpaceModules = 9;
+    if (plan.hypothesis) return ReadEanUpcHypothesis(*this, *plan.hypothesis);
     if (m_targetFormat != 0) {
         m_direction = DirectionFromVotes();
         if (m_targetFormat == BF_CODE_128) m_maxBarModules = m_maxSpaceModules = 4;
-        if (m_targetFormat == BF_CODE_93 && m_direction == 0) return -1;
+        if (m_targetFormat == BF_CODE_93 && m_direction == 0) return {};
     }
-    if (m_elements.size() < 2) return -1;
+    if (m_elements.size() < 2) return {};
 
-    FormatWidths widths;
-    if (!MeasureFormatWidths(*formatMask == BF_GS1_DATABAR, widths)) return -1;
-    SetModuleWidths(widths);
+    FormatWidths moduleWidths;
+    if (!MeasureFormatWidths(plan.wantedFormats == BF_GS1_DATABAR, moduleWidths)) return {};
+    SetModuleWidths(moduleWidths);
     if (m_targetFormat == BF_UPC_E) m_direction = DetectUpcEDirection();
     if (m_targetFormat == 0) WidenThinElements();
     m_twoWidthMode = m_targetFormat == BF_CODE_39 || m_targetFormat == BF_ITF;
-    CountModules(widths);
+    CountModules(moduleWidths);
     RepairCharacters();
     if (!m_twoWidthMode && m_formatMethod != kSinglePass && m_direction != 0) PromoteFlatTwoModuleBars();
 
-    BuildCandidateGroups(*outEntries, *outGroups);
-    if (m_targetFormat == 0 && !m_twoWidthMode) m_twoWidthMode = WidenTwos(*outEntries, *outGroups);
-    *outTwoWidth = m_twoWidthMode;
-    *outModuleSize = MathUtils::round(static_cast<float>(widths.module / m_curScale));
+    DeblurredWidths widths;
+    BuildCandidateGroups(widths.entries, widths.groups);
+    if (m_targetFormat == 0 && !m_twoWidthMode) m_twoWidthMode = WidenTwos(widths);
     for (int i = 0; i <= LastElement(); ++i) {
         const OneDDeblurElement& element = m_elements[i];
-        outElements->push_back({element.chosenModuleCount, element.altModuleCount, static_cast<float>(element.startPos),
-                                static_cast<float>(element.endPos)});
+        widths.elements.push_back({element.chosenModuleCount, element.altModuleCount,
+                                   static_cast<float>(element.startPos), static_cast<float>(element.endPos)});
     }
-    return 0;
+    widths.isTwoWidth = m_twoWidthMode;
+    widths.moduleSize = MathUtils::round(static_cast<float>(moduleWidths.module / m_curScale));
+    widths.format = m_targetFormat;
+    widths.direction = m_targetFormat != 0 ? m_direction : 0;
+    return widths;
 }
 
 }  // namespace orvane::lvx

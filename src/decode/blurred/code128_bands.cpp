@@ -100,12 +100,11 @@ void Code128Bands::AlignWithEngine(OneD_Debluring& band) const {
 
 bool Code128Bands::PrepareBand(OneD_Debluring& band, EstimateMode estimateMode) const {
     constexpr int kMostDifferent = 30;
-    band.m_estimateMode = estimateMode;
     if (direction > 0) {
         if (!band.Rescale(engine.m_curScale)) return false;
-        band.EstimateElements(false);
+        band.EstimateElements(estimateMode);
     } else {
-        band.EstimateElements(true);
+        band.EstimateElements(estimateMode, /*restoreOnly=*/true);
     }
     Elements& elements = band.m_elements;
     const int count = static_cast<int>(elements.size()), expected = static_cast<int>(engine.m_elements.size());

@@ -30,8 +30,7 @@ struct ScratchedCode {
             bands.push_back(MakeOVRefOfObject<OneD_Debluring>(testing::ToMatrix(zone.rowRange(y, y + kBandRows))));
         }
         engine = MakeOVRefOfObject<OneD_Debluring>(testing::ToMatrix(zone.rowRange(55, 55 + kBandRows)));
-        engine->m_estimateMode = EstimateMode::kSplitting;
-        engine->EstimateElements(false);
+        engine->EstimateElements(EstimateMode::kSplitting);
     }
     std::string Read() {
         DecodeHints hints;
@@ -80,7 +79,7 @@ TEST(DeblurOnedAcrossRows, EndsOnWhatCannotBeWalked) {
         ScratchedCode code = single;
         code.bands = {MakeOVRefOfObject<OneD_Debluring>(testing::ToMatrix(noise))};
         code.engine = MakeOVRefOfObject<OneD_Debluring>(testing::ToMatrix(noise));
-        code.engine->EstimateElements(false);
+        code.engine->EstimateElements(EstimateMode::kPlain);
         EXPECT_EQ(code.Read(), "");
     }
 }

@@ -67,7 +67,7 @@ private:
     bool ProposeShifted(int index, bool isLeft, int deviation);
     void Keep(ResultRef result, const MethodEntry& entry, int first, int last);
 
-    void ReadAcrossBands();
+    void ReadAcrossBands(EstimateMode estimate);
     ResultRef ChooseResult() const;
     void SettleVerdict();
 
@@ -102,34 +102,33 @@ std::vector<EstimateMode> DeblurTries::ChooseEstimates() const {
 
 // False: these elements were tried already, or can't be of the only format that is tried on them.
 bool DeblurTries::PrepareElements(EstimateMode estimate, bool isFirst) {
-    engine.m_estimateMode = estimate;
     methods.clear();
     const auto use = [&](std::initializer_list<FormatMethod> wanted) {
         for (FormatMethod method : wanted) methods.push_back({method});
     };
     switch (estimate) {
         case kPlain:
-            engine.EstimateElements(false);
+            engine.EstimateElements(estimate);
             plainCount = engine.m_elements.size();
             use({kSinglePass, kStartStop});
             return true;
         case kSplitting:
-            engine.EstimateElements(!isFirst && !request.area.deblurredArea);
+            engine.EstimateElements(estimate, /*restoreOnly=*/!isFirst && !request.area.deblurredArea);
             use({kNarrowWidths});
             if (!request.area.deblurredArea) use({kGreyClusters, kStartStop});
             return true;
         case kFineSplitting:
-            engine.EstimateElements(true);
+            engine.EstimateElements(estimate, /*restoreOnly=*/true);
             use({kExtremeLevels, kGreyClusters, kStartStop});
             return true;
         case kTight: {
-            engine.EstimateElements(false);
+            engine.EstimateElements(estimate);
             use({kStartStop, kGreyClusters});
             const size_t count = engine.m_elements.size();
             return count != plainCount && count != secondCount && count != splitCount;
         }
         case kEan13:
-            engine.EstimateElements(false);
+            engine.EstimateElements(estimate);
             use({kStartStop, kGreyClusters});
             return engine.m_elements.size() == kElementsOfEan13;
         case kEanUpc:
@@ -170,41 +169,32 @@ void DeblurTries::RunMethod(EstimateMode estimate, size_t index) {
     if (isDone) return;
     if (entry.method == kEanUpcHypothesis && confirmedRank >= 0 && hypotheses[entry.hypothesis].rank != confirmedRank)
         return;
-    engine.m_formatMethod = entry.method;
-    engine.m_targetFormat = 0;
     bool needsRestoring = index > 0;
     for (uint64_t format : FormatsToTry(estimate, entry)) {
         if (current || IsStopped()) break;
-        if (needsRestoring) engine.EstimateElements(true);
+        if (needsRestoring) engine.EstimateElements(estimate, /*restoreOnly=*/true);
         needsRestoring = true;
-        engine.m_targetFormat = format;
-        engine.m_direction = 0;
         EanUpcHypothesis* hypothesis = entry.hypothesis < 0 ? nullptr : &hypotheses[entry.hypothesis];
-        widths = {};
-        const int answer =
-            engine.DeblurOnedByFormat(&request.area, &widths.isTwoWidth, &widths.entries, &widths.groups,
-                                      &widths.elements, &widths.moduleSize, &hints.formats, 0, hypothesis);
+        widths = engine.DeblurOnedByFormat({entry.method, format, hints.formats, hypothesis});
         if (entry.method == kExtremeLevels) {
             if (engine.m_elements.size() == secondCount) break;
             splitCount = engine.m_elements.size();
         }
         LogElements(index);
-        if (answer == 0) TryFormat(estimate, entry);
+        if (!widths.IsEmpty()) TryFormat(estimate, entry);
     }
     if (entry.method == kNarrowWidths) secondCount = engine.m_elements.size();
 }
 
-// The deblurring may have settled on another format than the one it was begun with.
 void DeblurTries::TryFormat(EstimateMode estimate, const MethodEntry& entry) {
-    const int direction = engine.m_targetFormat != 0 ? engine.m_direction : 0;
-    DeblurredReading reading = DecodeDeblurredWidths(widths, statistics, direction, engine.m_targetFormat, hints);
+    DeblurredReading reading = DecodeDeblurredWidths(widths, statistics, hints);
     if (entry.hypothesis >= 0 && hypotheses[entry.hypothesis].succeeded == 1) {
         confirmedRank = hypotheses[entry.hypothesis].rank;
     }
     if (reading.result) {
         PlaceResult(reading, entry);
     } else if (estimate == kSplitting && entry.method != kGreyClusters) {
-        ReadAcrossBands();
+        ReadAcrossBands(estimate);
     }
 }
 
@@ -391,7 +381,7 @@ OVRef<OVMatrix> CutRows(const OVMatrix& image, double top, double height) {
 }
 
 // A Code 128 symbol that no single band shows whole.
-void DeblurTries::ReadAcrossBands() {
+void DeblurTries::ReadAcrossBands(EstimateMode estimate) {
     constexpr int kLeastRows = 20, kRowsOfThreeBands = 100, kNeedsEqualizing = 6;
     if (!mayReadAcrossBands || request.isEanUpcOnly || acrossBands || !request.wholeImage) return;
     const OVMatrix& whole = *request.wholeImage;
@@ -421,7 +411,7 @@ void DeblurTries::ReadAcrossBands() {
     const std::vector<OneDDeblurElement> elements = engine.m_elements;
     const int last = static_cast<int>(elements.size()) - 2;
     for (int direction : {1, -1}) {
-        acrossBands = DeblurOnedAcrossRows(bands, engine, engine.m_estimateMode, hints, direction);
+        acrossBands = DeblurOnedAcrossRows(bands, engine, estimate, hints, direction);
         engine.m_elements = elements;
         if (!acrossBands || last < 0) continue;
         acrossBands->setMirrored(direction < 0);

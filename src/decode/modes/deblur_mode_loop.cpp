@@ -8,6 +8,7 @@
 #include "decode/modes/deblur_mode_list.h"
 #include "decode/modes/deblur_result_selection.h"
 #include "decode/modes/deblur_shortcuts.h"
+#include "decode/modes/unit_results.h"
 #include "decode/networks/network_deblur_mode.h"
 #include "decode/units/format_evidence.h"
 #include "decode/units/threaded_decoding.h"

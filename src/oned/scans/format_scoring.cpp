@@ -45,6 +45,7 @@ public:
             start.score /= 2;
             stop.score /= 2;
         }
+        if (HasTooManyElements(start.element, stop.element)) return 0;
         const int score = std::min(Weigh(start.score, stop.score, characterScore), kMostRowScore);
         return IsTooWide(row, start.element, stop.element) ? score / 2 : score;
     }
@@ -85,6 +86,13 @@ private:
         if (mFormat != BF_MSI_CODE) return static_cast<int>((startScore + stopScore) * mWeight);
         const double start = startScore * kEndShare + characterScore, stop = stopScore * kEndShare + characterScore;
         return static_cast<int>((stop * 0.5 + start * 0.5) * mWeight);
+    }
+
+    // Stripes hold the guards of EAN and UPC codes everywhere, far more of them than such a code with its add-on.
+    bool HasTooManyElements(int firstElement, int lastElement) const {
+        constexpr int kMost = 95, kMostOfUpcE = 70;
+        if (!(mFormat & kEanUpcFormats)) return false;
+        return lastElement - firstElement + 1 > (mFormat == BF_UPC_E ? kMostOfUpcE : kMost);
     }
 
     // More modules between the ends than an EAN or UPC code has.

@@ -67,5 +67,38 @@ TEST(PhotoReading, TiltedLabelsAreRead) {
     EXPECT_EQ(tally.wrong, 0);
 }
 
+// People draw the corners into the picture.
+TEST(PhotoReading, CornersLieOnTheOutermostBars) {
+    struct Kind {
+        SymbolRequest request;
+        int barHeight;
+    };
+    constexpr int kPhotos = 6, kMostAskew = 1;
+    constexpr double kMostModulesOff = 3;
+    std::mt19937 random(3);
+    PageReader reader(1);
+    for (const Kind& kind : std::vector<Kind>{
+             {{"29", "0123456789012", {}}, 33},
+             {{"29", "0123456789012", {}}, 13},
+             {{"31", "[01]98898765432106[10]AB12", {}}, 34},
+             {{"37", "0123456", {"--guarddescent=0"}}, 30},
+             {{"13", "590123412345+12345", {"--guarddescent=0"}}, 40},
+             {{"13", "590123412345+12", {"--guarddescent=0"}}, 40},
+         }) {
+        int askew = 0;
+        for (int i = 0; i < kPhotos; ++i) {
+            const auto pick = [&](double least, double most) {
+                return std::uniform_real_distribution(least, most)(random);
+            };
+            const Shot shot{.size = {1600, 1200}, .modulePixels = pick(3, 6), .tiltDegrees = pick(0, 25)};
+            const LabelPhoto photo = PhotographLabel(DrawSymbol(kind.request, kind.barHeight), shot, random);
+            const std::vector<ReadCode> codes = reader.ReadFile(TemporaryFile(photo.jpeg).path());
+            askew += codes.size() != 1 ||
+                     LargestCornerDistance(photo.corners, codes[0].corners) > kMostModulesOff * shot.modulePixels;
+        }
+        EXPECT_LE(askew, kMostAskew) << kind.request.symbology << " " << kind.barHeight;
+    }
+}
+
 }  // namespace
 }  // namespace orvane::testing

@@ -232,13 +232,18 @@ private:
         cv::erode(darkestPaper, darkestPaper, cv::Mat());  // the least of a cell and its neighbours
         std::vector<uint8_t> limits(ink.cols);
         for (int y = 0; y < ink.rows; ++y) {
-            const uint8_t *cells = darkestPaper.ptr(y / mSide), *levels = grey.ptr(y);
-            if (y % mSide == 0) {
-                for (int x = 0; x < ink.cols; ++x) limits[x] = cells[x / mSide];
-            }
-            uint8_t* pixels = ink.ptr(y);
-            for (int x = 0; x < ink.cols; ++x) pixels[x] &= levels[x] >= limits[x] ? 0 : 255;
+            if (y % mSide == 0) SpreadCells(darkestPaper.ptr(y / mSide), limits);
+            ClearLightPixels(grey.ptr(y), limits.data(), ink.cols, ink.ptr(y));
         }
+    }
+
+    void SpreadCells(const uint8_t* cells, std::vector<uint8_t>& row) const {
+        const int width = static_cast<int>(row.size());
+        for (int x = 0; x < width; x += mSide) std::fill_n(row.begin() + x, std::min(mSide, width - x), *cells++);
+    }
+
+    static void ClearLightPixels(const uint8_t* levels, const uint8_t* limits, int width, uint8_t* ink) {
+        for (int x = 0; x < width; ++x) ink[x] &= levels[x] >= limits[x] ? 0 : 255;
     }
 
     const int mSide;  // of a cell
@@ -289,20 +294,26 @@ int FindValue(const uint8_t* row, int from, int end, uint8_t value) {
     return found ? static_cast<int>(static_cast<const uint8_t*>(found) - row) : end;
 }
 
+// Adds 1 to the counts of the columns that are paper in a row, or takes it away again.
+void CountPaper(const uint8_t* ink, int width, bool isAdded, uint8_t* counts) {
+    const uint8_t change = isAdded ? 1 : 255;
+    for (int x = 0; x < width; ++x) counts[x] += ink[x] == 0 ? change : 0;
+}
+
 // Doubtful pixels are ink where there is hardly any paper around them.
 void SettleDoubtfulPixels(cv::Mat& ink) {
     constexpr int kReach = 2, kSpecks = 3;
     std::vector<cv::Point> dark;
+    std::vector<uint8_t> columnPaper(ink.cols + 2 * kReach);  // in the rows around one, with a border
+    uint8_t* const counts = columnPaper.data() + kReach;
+    for (int y = 0; y < std::min(kReach, ink.rows); ++y) CountPaper(ink.ptr(y), ink.cols, true, counts);
     for (int y = 0; y < ink.rows; ++y) {
+        if (y + kReach < ink.rows) CountPaper(ink.ptr(y + kReach), ink.cols, true, counts);
+        if (y > kReach) CountPaper(ink.ptr(y - kReach - 1), ink.cols, false, counts);
         const uint8_t* row = ink.ptr(y);
-        const int top = std::max(y - kReach, 0), bottom = std::min(y + kReach, ink.rows - 1);
         for (int x = 0; (x = FindValue(row, x, ink.cols, kDoubtful)) < ink.cols; ++x) {
-            const int left = std::max(x - kReach, 0), right = std::min(x + kReach, ink.cols - 1);
             int paper = 0;
-            for (int v = top; v <= bottom; ++v) {
-                const uint8_t* around = ink.ptr(v);
-                for (int u = left; u <= right; ++u) paper += around[u] == 0;
-            }
+            for (int u = x - kReach; u <= x + kReach; ++u) paper += counts[u];
             if (paper <= kSpecks) dark.emplace_back(x, y);
         }
     }

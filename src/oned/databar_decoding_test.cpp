@@ -35,7 +35,6 @@ struct DataBarCase {
 const std::string kNumber = "0950110153001", kNumberText = "09501101530010";
 
 OVRef<matrixcore::Result> DecodeZone(testing::LinearZone& zone, uint64_t formats, int includeImpliedIdentifier = 0) {
-    constexpr unsigned kBothWays[] = {0, 1};
     LVX_BarcodeFormatSpecification specification;
     specification.includeImpliedAI01 = includeImpliedIdentifier;
     const std::vector<LVX_BarcodeFormatSpecification*> specifications{&specification};
@@ -43,11 +42,8 @@ OVRef<matrixcore::Result> DecodeZone(testing::LinearZone& zone, uint64_t formats
     hints.formats = formats;
     hints.specification = &specification;
     CodeAreaGroupInfo progress;
-    OVRef<matrixcore::Result> result;
     LinearRelay relay;
-    CreateOnedDecoderAndDecode(result, &specifications, &zone.area, zone.binary.get(), false, progress, relay, 0, 0, 0,
-                               kBothWays, &hints);
-    return result;
+    return DecodeLinear({&zone.area, zone.binary.get(), &specifications, &hints}, progress, relay);
 }
 
 OVRef<matrixcore::Result> Decode(const DataBarCase& c, const testing::Look& look, std::mt19937& random,

@@ -19,32 +19,28 @@ OVRef<LVXOnedDecoderBase> MakeDecoder(uint64_t formats, LVX_CodeArea* codeArea) 
 
 }  // namespace
 
-void CreateOnedDecoderAndDecode(OVRef<matrixcore::Result>& out,
-                                const std::vector<LVX_BarcodeFormatSpecification*>* specifications,
-                                LVX_CodeArea* codeArea, OVMatrix* binaryImage, bool noStartStop,
-                                CodeAreaGroupInfo& progress, LinearRelay& relay, int unitTag, int initialScore,
-                                unsigned tryCount, const unsigned directions[2], DecodeHints* hints,
-                                const OVRef<ScanRowCache>& rowCache) {
-    constexpr unsigned kStrictTries = 2;
-    out.Reset();
-    if (!codeArea || !hints || !directions) return;
-    const OVRef<LVXOnedDecoderBase> decoder = MakeDecoder(hints->formats, codeArea);
-    decoder->mFormatSpecifications = specifications;
-    decoder->mBinaryImage = OVRef<OVMatrix>(binaryImage);
-    decoder->mRowCache = rowCache;
-    decoder->mNoStartStop = noStartStop;
-    decoder->mUnitTag = unitTag;
+OVRef<matrixcore::Result> DecodeLinear(const LinearAttempt& attempt, CodeAreaGroupInfo& progress, LinearRelay& relay) {
+    constexpr int kLastStrictFormat = 2;
+    if (!attempt.codeArea || !attempt.hints) return {};
+    const uint64_t formats = attempt.hints->formats;
+    const OVRef<LVXOnedDecoderBase> decoder = MakeDecoder(formats, attempt.codeArea);
+    decoder->mFormatSpecifications = attempt.specifications;
+    decoder->mBinaryImage = OVRef<OVMatrix>(attempt.binaryImage);
+    decoder->mRowCache = attempt.rowCache;
+    decoder->mNoStartStop = attempt.noStartStop;
+    decoder->mUnitTag = attempt.directionConfidence;
     decoder->mRelay = relay;
     decoder->mGroupInfo = progress;  // with what the classifier found
-    decoder->mGroupInfo.bestScore = initialScore;
-    decoder->mHints = hints;
-    decoder->mBarcodeFormat = hints->formats;
-    if (hints->formats == BF_NONSTANDARD_BARCODE) decoder->SetupNonstandardBarcode();
+    decoder->mHints = attempt.hints;
+    decoder->mBarcodeFormat = formats;
+    if (formats == BF_NONSTANDARD_BARCODE) decoder->SetupNonstandardBarcode();
     decoder->mFragmentDecoder = SelectFragmentDecoder(decoder->mBarcodeFormat);
 
-    out = decoder->Decode(directions, tryCount <= kStrictTries ? 1.0f : 0.5f);
+    const bool isStrict = attempt.statisticsIndex >= 0 && attempt.statisticsIndex <= kLastStrictFormat;
+    const OVRef<matrixcore::Result> result = decoder->Decode(attempt.scanDirections.data(), isStrict ? 1.0f : 0.5f);
     if (decoder->mGroupInfo.bestScore > progress.bestScore) progress = decoder->mGroupInfo;
     relay = decoder->mRelay;
+    return result;
 }
 
 }  // namespace orvane::lvx

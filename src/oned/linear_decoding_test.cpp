@@ -19,17 +19,15 @@ using testing::LinearCode;
 
 OVRef<matrixcore::Result> Decode(testing::LinearZone& zone, uint64_t formats,
                                  LVX_BarcodeFormatSpecification& specification, bool mayLackEnds = false) {
-    constexpr unsigned kBothWays[] = {0, 1};
     const std::vector<LVX_BarcodeFormatSpecification*> specifications{&specification};
     DecodeHints hints;
     hints.formats = formats;
     hints.specification = &specification;
     CodeAreaGroupInfo progress;
     LinearRelay relay;
-    OVRef<matrixcore::Result> result;
-    CreateOnedDecoderAndDecode(result, &specifications, &zone.area, zone.binary.get(), mayLackEnds, progress, relay, 0,
-                               0, 0, kBothWays, &hints);
-    return result;
+    LinearAttempt attempt{&zone.area, zone.binary.get(), &specifications, &hints};
+    attempt.noStartStop = mayLackEnds;
+    return DecodeLinear(attempt, progress, relay);
 }
 
 OVRef<matrixcore::Result> Decode(testing::LinearZone& zone, uint64_t formats, int enableAddOnCode = 0) {

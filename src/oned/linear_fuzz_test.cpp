@@ -76,12 +76,12 @@ TEST(SlowLinearFuzz, DisturbedZonesDoNoHarm) {
         DecodeHints hints;
         hints.formats = asked < codes.size() ? codes[asked].format : kFurtherFormats[asked - codes.size()];
         hints.specification = &specification;
-        constexpr unsigned kBothWays[] = {0, 1};
         CodeAreaGroupInfo progress;
         LinearRelay relay;
-        OVRef<matrixcore::Result> result;
-        CreateOnedDecoderAndDecode(result, &specifications, &zone.area, zone.binary.get(), run.random() % 3 == 0,
-                                   progress, relay, 0, 0, run.random() % 5, kBothWays, &hints);
+        LinearAttempt attempt{&zone.area, zone.binary.get(), &specifications, &hints};
+        attempt.noStartStop = run.random() % 3 == 0;
+        attempt.statisticsIndex = static_cast<int>(run.random() % 5);
+        const OVRef<matrixcore::Result> result = DecodeLinear(attempt, progress, relay);
         if (result) {
             ASSERT_EQ(result->resultPoints.size(), 4u);
         }

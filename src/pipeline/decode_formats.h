@@ -3,13 +3,10 @@
 #include <cstdint>
 #include <vector>
 
-#include "decode/units/decode_unit.h"
 #include "pipeline/code_area.h"
-#include "pipeline/code_area_info.h"
 #include "pipeline/format_groups.h"
 #include "platform/base/ovref.h"
 #include "platform/imaging/ov_matrix.h"
-#include "platform/imaging/steps/step_templates.h"
 #include "settings/settings_forward.h"
 
 namespace orvane::lvx {
@@ -22,10 +19,6 @@ bool SelectDecodeFormats(const OVRef<LVX_CodeArea>& codeArea,
 
 // Public formats of the one group that stands for the container; 0 when there is none.
 uint64_t ContainerToPublicFormat(const BarcodeFormatContainer& container);
-
-// Appends the results of the units that decoded, with geometry and EAN-13 or UPC-A settled.
-void CollectUnitResults(DP_CommonBase* processor, int deblurMode, std::vector<MultiThreadUnit>& units,
-                        std::vector<DecodeResultImageRecord>& out, bool reportEan13AsUpcA);
 
 // 1 when every sampled pixel of the zone's bounding box is 0 or 255.
 int IsCodeAreaImageBinary(const OVRef<OVMatrix>& image, const OVRef<LVX_CodeArea>& codeArea);

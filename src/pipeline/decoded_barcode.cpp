@@ -65,6 +65,15 @@ OV_Quad MakeQuad(const std::vector<OVRef<matrixcore::ResultPoint>>& points) {
     return OV_Quad(corners);
 }
 
+// A transform with perspective has another scale at every place.
+float ScaleAlongCode(const OV_Quad& before, const OV_Quad& after) {
+    const auto length = [](const OV_Quad& quad) {
+        return quad.GetEdges()[0].GetRealLength() + quad.GetEdges()[2].GetRealLength();
+    };
+    const float lengthBefore = length(before);
+    return lengthBefore > 0 ? length(after) / lengthBefore : 1;
+}
+
 std::string MakeText(const matrixcore::Result& result) {
     // Kanji and Hanzi characters are in sets of their own whatever the interpretation in force.
     std::string text =
@@ -147,7 +156,7 @@ BarcodeResultCommonInfo::BarcodeResultCommonInfo(OVRef<OVSourceImageObject>& sou
     InitOVRegionObject(regionInfo, OV_Quad(OVTransform::CalOperatePts(source->GetVertices(), transform)));
     payload = source->payload;
     SetRegionConfidence(payload.confidence);
-    const float moduleSize = static_cast<float>(payload.moduleSize) * GetTransformScale(transform);
+    const float moduleSize = static_cast<float>(payload.moduleSize) * ScaleAlongCode(*source, *this);
     payload.moduleSize = std::max(1, static_cast<int>(std::round(moduleSize)));
 }
 

@@ -194,7 +194,7 @@ void OneD_Debluring::AddRefittedCandidates(CandidateGroup& group, int middle) {
 
 void OneD_Debluring::EnumerateRun(CandidateGroup& group) {
     const int first = group.firstElement, last = group.lastElement, middle = first + (last - first) / 2;
-    if (m_formatMethod != 3) {
+    if (m_formatMethod != kStartStop) {
         std::vector<int> chosen;
         int score = 0;
         for (int j = first; j <= last; ++j) {
@@ -213,7 +213,7 @@ void OneD_Debluring::EnumerateRun(CandidateGroup& group) {
                 element.baseModuleCount = choice[k++] == 1 ? element.altModuleCount : element.chosenModuleCount;
             }
         }
-        if (m_formatMethod == 3) {
+        if (m_formatMethod == kStartStop) {
             ScoreElementAlternatives(group, middle);
         } else {
             AddRefittedCandidates(group, middle);

@@ -182,7 +182,7 @@ bool OneD_Debluring::ChangeByOne(int first, int last, int lacking, bool useEdgeW
     }
 
     if (m_targetFormat == kEan13Formats) {
-        if (m_formatMethod != 3) return false;
+        if (m_formatMethod != kStartStop) return false;
         m_elements[winner].chosenModuleCount = m_elements[winner].ModuleCount() + lacking;
         return true;
     }

@@ -243,7 +243,7 @@ bool OneD_Debluring::ChangeModuleCount(int index, bool usesAlternative, int chan
     int changed = count + change;
     if (m_twoWidthMode && change != 0) changed = change > 0 ? 3 : 1;
     if (changed == 0) return false;
-    const double tolerance = m_twoWidthMode ? 1.2 : m_formatMethod == 3 ? 0.8 : 0.85;
+    const double tolerance = m_twoWidthMode ? 1.2 : m_formatMethod == kStartStop ? 0.8 : 0.85;
     const auto isAmbiguous = [this](int j) {
         return j >= 0 && j <= LastElement() && m_elements[j].chosenModuleCount > 0 && m_elements[j].altModuleCount > 0;
     };

@@ -47,8 +47,9 @@ OneD_Debluring::RepairLevels OneD_Debluring::MeasureRepairLevels() const {
     if (!m_evenExtrema.empty()) {
         const float lowest = m_evenExtrema.front().value, highest = m_evenExtrema.back().value;
         levels.faintBar = lowest + 0.3f * (highest - lowest);
-        const float low = m_formatMethod == 6 ? lowest : MeanBetween(m_evenExtrema, 0.1f, 0.4f);
-        const float high = m_formatMethod == 6 ? highest : MeanBetween(m_evenExtrema, 0.7f, 0.9f);
+        const bool usesExtremes = m_formatMethod == kExtremeLevels;
+        const float low = usesExtremes ? lowest : MeanBetween(m_evenExtrema, 0.1f, 0.4f);
+        const float high = usesExtremes ? highest : MeanBetween(m_evenExtrema, 0.7f, 0.9f);
         levels.isSpread = low <= 0 || high <= 0 || std::abs(low - high) >= 35 || high >= 150;
     }
     levels.brightSpace = ValueAt(m_oddExtrema, 0.7f, 255);
@@ -139,7 +140,7 @@ void OneD_Debluring::RepairHighOutliers(const SortedLevels& list, const SortedLe
             element.widenMark = true;
             change = 1;
             const bool isClearlyWide = element.extremumValue > levels.faintBar;
-            force = force || (count == 1 && levels.isSpread && m_formatMethod != 3 && isClearlyWide);
+            force = force || (count == 1 && levels.isSpread && m_formatMethod != kStartStop && isClearlyWide);
         } else if (count == 2) {
             element.narrowMark = true;
             change = -1;
@@ -173,7 +174,7 @@ void OneD_Debluring::RepairOutliersOfCount(int count, RepairLevels& levels) {
         RepairLowOutliers(list, sortedInks, range.lowEnd, count, isEven, levels);
         RepairHighOutliers(list, sortedInks, range.highStart, count, isEven, levels);
     }
-    if ((m_estimateMode != 1 && m_estimateMode != 2) || m_formatMethod == 3) return;
+    if (!SplitsElements() || m_formatMethod == kStartStop) return;
     for (int i = 0; i <= LastElement(); ++i) {
         const OneDDeblurElement& element = m_elements[i];
         const bool hasEdges = element.hasInnerEdges && element.innerEdgeFirst >= 0 && element.innerEdgeSecond >= 0;
@@ -283,7 +284,7 @@ void OneD_Debluring::NarrowFaintElements(const RepairLevels& levels) {
             element.altWidth = element.chosenWidth;
         }
     }
-    if (m_estimateMode != 1 && m_estimateMode != 2) return;
+    if (!SplitsElements()) return;
     for (int i = 0; i <= LastElement(); ++i) {
         if (!m_elements[i].hasInnerEdges) continue;
         const size_t count = m_elements.size();

@@ -67,20 +67,21 @@ int OneD_Debluring::DetectUpcEDirection() const {
 }
 
 bool OneD_Debluring::EstimateFormatWidths(FormatWidths& widths) {
-    widths.module = m_formatMethod == 3 ? EstimateModuleWidthFromStartStop() : EstimateModuleWidth(m_elements, -1, -1);
+    widths.module =
+        m_formatMethod == kStartStop ? EstimateModuleWidthFromStartStop() : EstimateModuleWidth(m_elements, -1, -1);
     EstimateGuardModuleWidths(widths.guards);
     return widths.module > 0;
 }
 
 void OneD_Debluring::RefineModuleWidth(FormatWidths& widths) const {
-    if (m_formatMethod != 1) return;
+    if (m_formatMethod != kNarrowWidths) return;
     const float narrow = EstimateNarrowWidthByHistogram(static_cast<float>(widths.module));
     if (narrow > 0) widths.module = narrow;
 }
 
 bool OneD_Debluring::MeasureFormatWidths(bool isDataBar, FormatWidths& widths) {
     FindAllElementExtrema(m_elements);
-    if (m_estimateMode == 5) {
+    if (m_estimateMode == kEan13) {
         widths.module = SpanOf(0, LastElement()) / 95.0;
     } else if (isDataBar) {
         widths.module = DataBarModuleWidth(m_elements);
@@ -89,16 +90,16 @@ bool OneD_Debluring::MeasureFormatWidths(bool isDataBar, FormatWidths& widths) {
     }
     if (widths.module <= 0) return false;
     RefineModuleWidth(widths);
-    if (m_formatMethod == 3) m_method3Done = true;
-    if (m_estimateMode == 5) return true;
+    if (m_formatMethod == kStartStop) m_method3Done = true;
+    if (m_estimateMode == kEan13) return true;
 
     const size_t count = m_elements.size();
     TrimAtWideElement(static_cast<float>(widths.module));
     if (m_elements.size() == count) return true;
     TrimAtWideElement(static_cast<float>(widths.module));
     if (m_elements.size() < 2) return false;
-    const int method = m_formatMethod;
-    if (method == 5) m_formatMethod = 3;
+    const FormatMethod method = m_formatMethod;
+    if (method == kDelayedStartStop) m_formatMethod = kStartStop;
     const bool isMeasured = EstimateFormatWidths(widths);
     m_formatMethod = method;
     if (isMeasured) RefineModuleWidth(widths);
@@ -139,15 +140,16 @@ void OneD_Debluring::ResetCounts() {
         element.locked = false;  // counts are fixed for one pass
         element.positionChanged = true;
     }
-    if (m_formatMethod != 0 && m_formatMethod != 3 && m_formatMethod != 5) m_barWidthDeficit = 0;
+    if (m_formatMethod != kSinglePass && m_formatMethod != kStartStop && m_formatMethod != kDelayedStartStop)
+        m_barWidthDeficit = 0;
 }
 
 void OneD_Debluring::CorrectCountsByMethod() {
-    if (m_formatMethod == 5) {  // the grey levels have their say from the second pass on
-        m_formatMethod = 3;
+    if (m_formatMethod == kDelayedStartStop) {  // the grey levels have their say from the second pass on
+        m_formatMethod = kStartStop;
         return;
     }
-    if (m_formatMethod == 3 && m_targetFormat == kEan13Formats && m_estimateMode != 5) {
+    if (m_formatMethod == kStartStop && m_targetFormat == kEan13Formats && m_estimateMode != kEan13) {
         LockDecodableCharacters(m_targetFormat);
     }
     CorrectCountsByGreyLevel();
@@ -160,7 +162,7 @@ void OneD_Debluring::CorrectCountsByFormat() {
         AssignModuleCounts(m_twoWidthMode);
         return;
     }
-    if (m_direction == 0 && m_formatMethod == 0) m_direction = DetectCode39Direction();
+    if (m_direction == 0 && m_formatMethod == kSinglePass) m_direction = DetectCode39Direction();
     ApplyStartStopPatterns();
     RefitAroundLockedCharacters();
 }
@@ -200,7 +202,7 @@ void OneD_Debluring::CountModules(const FormatWidths& widths) {
             m_twoWidthMode = LooksTwoWidth(false);
             if (m_twoWidthMode) AssignModuleCounts(true);
         }
-        if (m_formatMethod == 4) {
+        if (m_formatMethod == kGreyClusters) {
             AssignCountsByGreyClusters();
             ApplyStartStopPatterns();
             return;
@@ -208,7 +210,7 @@ void OneD_Debluring::CountModules(const FormatWidths& widths) {
         CorrectCountsByMethod();
         CorrectCountsByFormat();
         AdoptCounts();
-        if (m_formatMethod == 0) return;
+        if (m_formatMethod == kSinglePass) return;
 
         ShiftPositionsByContrast();
         BalanceAdjacentPositions();
@@ -241,10 +243,9 @@ void OneD_Debluring::RepairCharacters() {
             break;
     }
     if (!isEan && m_direction == 0) return;
+    const bool usesEdgeWidth = isEan && (m_formatMethod == kSinglePass || m_formatMethod == kGreyClusters);
     bool hasChanged = false;
-    for (int c = 0; c < characters; ++c) {
-        hasChanged = RepairCharacter(c, isEan && (m_formatMethod == 0 || m_formatMethod == 4)) || hasChanged;
-    }
+    for (int c = 0; c < characters; ++c) hasChanged = RepairCharacter(c, usesEdgeWidth) || hasChanged;
     if (hasChanged) isEan ? LockEanCharacters() : LockDecodableCharacters(m_targetFormat);
 }
 
@@ -252,13 +253,13 @@ namespace {
 
 // Codes of two widths may have wide elements of two modules. The decoders know them by three, and no code of many
 // widths does without counts above two.
-bool WidenTwos(std::vector<ModuleCountEntry>& entries, std::vector<CandidateGroup>& groups) {
+bool WidenTwos(DeblurredWidths& widths) {
     constexpr double kLeastShareOfTwos = 0.25;
     std::vector<int*> counts;
-    for (ModuleCountEntry& entry : entries) {
+    for (ModuleCountEntry& entry : widths.entries) {
         if (entry.groupIndex < 0) counts.push_back(&entry.moduleCount);
     }
-    for (CandidateGroup& group : groups) {
+    for (CandidateGroup& group : widths.groups) {
         for (int c = 0; c < group.candidateCount; ++c) {
             for (int& count : group.candidates[c].moduleCounts) counts.push_back(&count);
         }
@@ -272,52 +273,44 @@ bool WidenTwos(std::vector<ModuleCountEntry>& entries, std::vector<CandidateGrou
 
 }  // namespace
 
-int OneD_Debluring::DeblurOnedByFormat(LVX_CodeArea* codeArea, uint32_t* outTwoWidth,
-                                       std::vector<ModuleCountEntry>* outEntries,
-                                       std::vector<CandidateGroup>* outGroups,
-                                       std::vector<DeblurredElementInfo>* outElements, int* outModuleSize,
-                                       const uint64_t* formatMask, int /*dataBarArg*/, EanUpcHypothesis* hypothesis) {
-    if (!m_curImage) return -1;
-    outEntries->clear();
-    outGroups->clear();
-    outElements->clear();
-    if (*formatMask & BF_GS1_DATABAR) {
-        m_maxBarModules = m_maxSpaceModules = 9;
-        m_codeArea = codeArea;
-    }
+DeblurredWidths OneD_Debluring::DeblurOnedByFormat(const DeblurPlan& plan) {
+    if (!m_curImage) return {};
+    m_formatMethod = plan.method;
+    m_targetFormat = plan.format;
+    m_direction = 0;
     m_twoWidthMode = false;
-    *outTwoWidth = 0;
-    *outModuleSize = 0;
-    if (hypothesis) {
-        return ReadEanUpcHypothesis(*this, *hypothesis, *outEntries, *outElements, *outModuleSize) ? 0 : -1;
-    }
+    if (plan.wantedFormats & BF_GS1_DATABAR) m_maxBarModules = m_maxSpaceModules = 9;
+    if (plan.hypothesis) return ReadEanUpcHypothesis(*this, *plan.hypothesis);
     if (m_targetFormat != 0) {
         m_direction = DirectionFromVotes();
         if (m_targetFormat == BF_CODE_128) m_maxBarModules = m_maxSpaceModules = 4;
-        if (m_targetFormat == BF_CODE_93 && m_direction == 0) return -1;
+        if (m_targetFormat == BF_CODE_93 && m_direction == 0) return {};
     }
-    if (m_elements.size() < 2) return -1;
+    if (m_elements.size() < 2) return {};
 
-    FormatWidths widths;
-    if (!MeasureFormatWidths(*formatMask == BF_GS1_DATABAR, widths)) return -1;
-    SetModuleWidths(widths);
+    FormatWidths moduleWidths;
+    if (!MeasureFormatWidths(plan.wantedFormats == BF_GS1_DATABAR, moduleWidths)) return {};
+    SetModuleWidths(moduleWidths);
     if (m_targetFormat == BF_UPC_E) m_direction = DetectUpcEDirection();
     if (m_targetFormat == 0) WidenThinElements();
     m_twoWidthMode = m_targetFormat == BF_CODE_39 || m_targetFormat == BF_ITF;
-    CountModules(widths);
+    CountModules(moduleWidths);
     RepairCharacters();
-    if (!m_twoWidthMode && m_formatMethod != 0 && m_direction != 0) PromoteFlatTwoModuleBars();
+    if (!m_twoWidthMode && m_formatMethod != kSinglePass && m_direction != 0) PromoteFlatTwoModuleBars();
 
-    BuildCandidateGroups(*outEntries, *outGroups);
-    if (m_targetFormat == 0 && !m_twoWidthMode) m_twoWidthMode = WidenTwos(*outEntries, *outGroups);
-    *outTwoWidth = m_twoWidthMode;
-    *outModuleSize = MathUtils::round(static_cast<float>(widths.module / m_curScale));
+    DeblurredWidths widths;
+    BuildCandidateGroups(widths.entries, widths.groups);
+    if (m_targetFormat == 0 && !m_twoWidthMode) m_twoWidthMode = WidenTwos(widths);
     for (int i = 0; i <= LastElement(); ++i) {
         const OneDDeblurElement& element = m_elements[i];
-        outElements->push_back({element.chosenModuleCount, element.altModuleCount, static_cast<float>(element.startPos),
-                                static_cast<float>(element.endPos)});
+        widths.elements.push_back({element.chosenModuleCount, element.altModuleCount,
+                                   static_cast<float>(element.startPos), static_cast<float>(element.endPos)});
     }
-    return 0;
+    widths.isTwoWidth = m_twoWidthMode;
+    widths.moduleSize = MathUtils::round(static_cast<float>(moduleWidths.module / m_curScale));
+    widths.format = m_targetFormat;
+    widths.direction = m_targetFormat != 0 ? m_direction : 0;
+    return widths;
 }
 
 }  // namespace orvane::lvx

@@ -7,28 +7,16 @@
 namespace orvane::lvx {
 namespace {
 
+using enum EstimateMode;
+using enum FormatMethod;
 using testing::SymbolRequest;
 
-struct Deblurred {
-    int result = -1, moduleSize = 0;
-    uint32_t isTwoWidth = 0;
-    std::vector<ModuleCountEntry> entries;
-    std::vector<CandidateGroup> groups;
-    std::vector<DeblurredElementInfo> elements;
-};
-
-Deblurred Deblur(OneD_Debluring& engine, int method, uint64_t format) {
-    Deblurred out;
-    const uint64_t asked = BF_ONED;
-    engine.m_formatMethod = method;
-    engine.m_targetFormat = format;
-    out.result = engine.DeblurOnedByFormat(nullptr, &out.isTwoWidth, &out.entries, &out.groups, &out.elements,
-                                           &out.moduleSize, &asked, 0, nullptr);
-    return out;
+DeblurredWidths Deblur(OneD_Debluring& engine, FormatMethod method, uint64_t format) {
+    return engine.DeblurOnedByFormat({.method = method, .format = format, .wantedFormats = BF_ONED});
 }
 
 // Whether the settled counts and one candidate of every group say what was drawn.
-bool Offers(const Deblurred& out, const std::vector<int>& modules) {
+bool Offers(const DeblurredWidths& out, const std::vector<int>& modules) {
     size_t at = 0;
     for (const ModuleCountEntry& entry : out.entries) {
         std::vector<std::vector<int>> choices{{entry.moduleCount}};
@@ -74,7 +62,7 @@ TEST(DeblurOnedByFormat, CountsTheModulesOfBlurredCodes) {
         SymbolRequest request;
         uint64_t format;
         double modulePixels, blurModules;
-        int method;
+        FormatMethod method;
         bool isReversed = false;
         int wideModules = 0;  // 0: as the encoder draws them
     };
@@ -82,18 +70,18 @@ TEST(DeblurOnedByFormat, CountsTheModulesOfBlurredCodes) {
     const std::vector<FormatDecodeStat> reversed{{{0, 50}, BF_CODE_128}, {{0, 50}, BF_CODE_93}};
     std::mt19937 random(3);
     for (const Case& c : std::vector<Case>{
-             {{"20", "Hello 42", {}}, BF_CODE_128, 4, 0.75, 3},
-             {{"20", "Hello 42", {}}, BF_CODE_128, 4, 0.75, 3, true},
-             {{"20", "Hello 42", {}}, BF_CODE_128, 4, 0.55, 4},
-             {{"25", "CODE 93", {}}, BF_CODE_93, 3, 0.75, 3},
-             {{"25", "CODE 93", {}}, BF_CODE_93, 3, 0.75, 3, true},
-             {{"8", "CODE39", {}}, BF_CODE_39, 4, 0.85, 3},
-             {{"8", "CODE39", {}}, BF_CODE_39, 3, 0.75, 3, true},
-             {{"3", "01234567", {}}, BF_ITF, 3, 0.75, 4},
-             {{"13", "590123412345", {"--guarddescent=0"}}, BF_EAN_13 | BF_UPC_A, 4, 0.6, 3},
-             {{"18", "A40156B", {}}, 0, 4, 0.6, 1},
-             {{"18", "A40156B", {}}, 0, 4, 0.75, 1, false, 3},
-             {{"37", "159083", {"--guarddescent=0"}}, BF_UPC_E, 4, 0.75, 4},
+             {{"20", "Hello 42", {}}, BF_CODE_128, 4, 0.75, kStartStop},
+             {{"20", "Hello 42", {}}, BF_CODE_128, 4, 0.75, kStartStop, true},
+             {{"20", "Hello 42", {}}, BF_CODE_128, 4, 0.55, kGreyClusters},
+             {{"25", "CODE 93", {}}, BF_CODE_93, 3, 0.75, kStartStop},
+             {{"25", "CODE 93", {}}, BF_CODE_93, 3, 0.75, kStartStop, true},
+             {{"8", "CODE39", {}}, BF_CODE_39, 4, 0.85, kStartStop},
+             {{"8", "CODE39", {}}, BF_CODE_39, 3, 0.75, kStartStop, true},
+             {{"3", "01234567", {}}, BF_ITF, 3, 0.75, kGreyClusters},
+             {{"13", "590123412345", {"--guarddescent=0"}}, BF_EAN_13 | BF_UPC_A, 4, 0.6, kStartStop},
+             {{"18", "A40156B", {}}, 0, 4, 0.6, kNarrowWidths},
+             {{"18", "A40156B", {}}, 0, 4, 0.75, kNarrowWidths, false, 3},
+             {{"37", "159083", {"--guarddescent=0"}}, BF_UPC_E, 4, 0.75, kGreyClusters},
          }) {
         auto symbol = testing::DrawSymbol(c.request, 20);
         if (c.wideModules > 0) symbol.modules = WithWideElements(symbol.modules, c.wideModules);
@@ -102,13 +90,13 @@ TEST(DeblurOnedByFormat, CountsTheModulesOfBlurredCodes) {
             testing::MakePicture(symbol, {.modulePixels = c.modulePixels, .blurModules = c.blurModules}, random);
         const int middle = picture.image.rows / 2;
         OneD_Debluring engine(testing::ToMatrix(picture.image.rowRange(middle - 4, middle + 4)));
-        engine.EstimateElements(false);
-        engine.EstimateElements(true);
+        engine.EstimateElements(kPlain);
+        engine.EstimateElements(kPlain, /*restoreOnly=*/true);
         auto votes = c.isReversed ? reversed : forward;
         engine.m_decodeContext = &votes;
-        const Deblurred out = Deblur(engine, c.method, c.format);
-        ASSERT_EQ(out.result, 0) << c.request.data;
-        EXPECT_TRUE(Offers(out, DrawnModules(symbol.modules, out.isTwoWidth != 0)))
+        const DeblurredWidths out = Deblur(engine, c.method, c.format);
+        ASSERT_FALSE(out.IsEmpty()) << c.request.data;
+        EXPECT_TRUE(Offers(out, DrawnModules(symbol.modules, out.isTwoWidth)))
             << c.request.data << " blurred by " << c.blurModules << (c.isReversed ? " reversed" : "");
         EXPECT_NEAR(out.moduleSize, c.modulePixels, 1) << c.request.data;
     }
@@ -126,10 +114,10 @@ TEST(DeblurOnedByFormat, CutCode39GetsNoEnd) {
     cv::Mat band = picture.image.rowRange(picture.image.rows / 2 - 4, picture.image.rows / 2 + 4).clone();
     band.colRange(shown, band.cols).setTo(235);
     OneD_Debluring engine(testing::ToMatrix(band));
-    engine.EstimateElements(false);
-    engine.EstimateElements(true);
-    const Deblurred out = Deblur(engine, 3, BF_CODE_39);
-    ASSERT_EQ(out.result, 0);
+    engine.EstimateElements(kPlain);
+    engine.EstimateElements(kPlain, /*restoreOnly=*/true);
+    const DeblurredWidths out = Deblur(engine, kStartStop, BF_CODE_39);
+    ASSERT_FALSE(out.IsEmpty());
     modules = DrawnModules(symbol.modules, true);
     modules.resize(modules.size() - kElementsOfCharacter);
     EXPECT_TRUE(Offers(out, modules));
@@ -139,8 +127,8 @@ TEST(DeblurOnedByFormat, AnswersNothingForWhatIsNoCode) {
     auto image = MakeOVRefOfObject<OVMatrix>(8, 200, OVMatrix::k8U);
     for (int row = 0; row < 8; ++row) std::fill_n(image->ptr(row), 200, uint8_t(200));
     OneD_Debluring engine(image);
-    engine.EstimateElements(false);
-    EXPECT_EQ(Deblur(engine, 3, BF_CODE_128).result, -1);
+    engine.EstimateElements(kPlain);
+    EXPECT_TRUE(Deblur(engine, kStartStop, BF_CODE_128).IsEmpty());
 
     // Every method on every list length: the lists may be shorter than the format's patterns.
     std::mt19937 random(1);
@@ -150,14 +138,14 @@ TEST(DeblurOnedByFormat, AnswersNothingForWhatIsNoCode) {
             for (int row = 0; row < 8; ++row) image->ptr(row)[x] = grey;
         }
         OneD_Debluring noise(image);
-        for (int mode : {0, 1, 2, 3, 5}) {
-            noise.m_estimateMode = mode;
-            noise.EstimateElements(false);
-            for (int method : {0, 1, 3, 4, 5, 6}) {
+        for (auto mode : {kPlain, kSplitting, kFineSplitting, kTight, kEan13}) {
+            noise.EstimateElements(mode);
+            for (auto method :
+                 {kSinglePass, kNarrowWidths, kStartStop, kGreyClusters, kDelayedStartStop, kExtremeLevels}) {
                 for (uint64_t format : {uint64_t(0), uint64_t(BF_CODE_128), uint64_t(BF_CODE_39), uint64_t(BF_UPC_E),
                                         uint64_t(BF_EAN_13 | BF_UPC_A), uint64_t(BF_ITF)}) {
-                    noise.EstimateElements(true);
-                    const Deblurred out = Deblur(noise, method, format);
+                    noise.EstimateElements(mode, /*restoreOnly=*/true);
+                    const DeblurredWidths out = Deblur(noise, method, format);
                     for (const CandidateGroup& group : out.groups) EXPECT_LE(group.candidateCount, 8);
                 }
             }

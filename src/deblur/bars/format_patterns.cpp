@@ -57,7 +57,7 @@ void OneD_Debluring::ApplyStartStopPatterns() {
         return element.baseModuleCount != expected && element.chosenModuleCount != expected &&
                element.altModuleCount != expected;
     };
-    const bool hasDirection = m_direction != 0 && m_formatMethod != 0;
+    const bool hasDirection = m_direction != 0 && m_formatMethod != kSinglePass;
     const int side = m_direction > 0 ? 0 : 1;
     if (hasDirection && m_targetFormat == BF_CODE_128 && count >= 15) {
         ApplyCode128Ends();
@@ -66,12 +66,12 @@ void OneD_Debluring::ApplyStartStopPatterns() {
         const std::span<const int> first = side == 0 ? start : stop, last = side == 0 ? stop : start;
         ForcePattern(m_elements, 0, first, kMismatchLimit, contradicts);
         ForcePattern(m_elements, count - 1 - static_cast<int>(last.size()), last, kMismatchLimit, contradicts);
-    } else if (m_formatMethod != 0 && m_targetFormat == BF_CODE_39 && count >= 20) {
+    } else if (m_formatMethod != kSinglePass && m_targetFormat == BF_CODE_39 && count >= 20) {
         const int direction = m_direction != 0 ? m_direction : DetectCode39Direction();
         const int ends = direction < 0 ? 1 : 0;
         ForcePattern(m_elements, 0, kCode39Ends[ends], kCode39MismatchLimit, contradicts);
         ForcePattern(m_elements, count - 10, kCode39Ends[ends], kCode39MismatchLimit, contradicts);
-    } else if (m_estimateMode == 5 && m_targetFormat == kEan13Formats && count >= 7) {
+    } else if (m_estimateMode == kEan13 && m_targetFormat == kEan13Formats && count >= 7) {
         for (int index : {0, 1, 2, count - 4, count - 3, count - 2}) {
             m_elements[index].baseModuleCount = m_elements[index].chosenModuleCount = 1;
             m_elements[index].locked = true;
@@ -163,7 +163,8 @@ void OneD_Debluring::AssignCountsByGreyClusters() {
                 secondCut = static_cast<int>(k);
             }
         }
-        if (secondCut >= 0 && 3 * stepAfter(secondCut) < stepAfter(firstCut) && m_estimateMode != 2) secondCut = -1;
+        if (secondCut >= 0 && 3 * stepAfter(secondCut) < stepAfter(firstCut) && m_estimateMode != kFineSplitting)
+            secondCut = -1;
         for (int k = 0; k < static_cast<int>(wide.size()); ++k) {
             const int cutsBefore = (firstCut >= 0 && k > firstCut) + (secondCut >= 0 && k > secondCut);
             OneDDeblurElement& element = m_elements[wide[k].index];

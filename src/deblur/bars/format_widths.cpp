@@ -151,7 +151,7 @@ void OneD_Debluring::TrimAtWideElement(float moduleWidth) {
     int wide = 0;
     for (; wide < count && m_elements[wide].Width() <= limit; ++wide) m_elements[wide].moduleWidthAt = moduleWidth;
     if (wide == count) return;
-    if (m_estimateMode == 5 && count <= 60 && wide >= 6 && wide < count - 10) return;
+    if (m_estimateMode == kEan13 && count <= 60 && wide >= 6 && wide < count - 10) return;
 
     if (wide > count / 2.0) {
         m_elements.erase(m_elements.begin() + wide, m_elements.end() - 1);

@@ -75,7 +75,7 @@ bool OneD_Debluring::IsOneToBeWidened(int index) const {
     }
     const bool mayBeWide = index % 2 == 0 || width > 1.1 * module || !m_skipBrightBarTest;
     if (mayBeWide && looksWide(0.3f) && HasRoomToWiden(index, EdgeSlackOfNeighbours(index))) return true;
-    return m_estimateMode != 0 && m_formatMethod == 3 && !m_twoWidthMode && looksWide(0.15f);
+    return m_estimateMode != kPlain && m_formatMethod == kStartStop && !m_twoWidthMode && looksWide(0.15f);
 }
 
 // Blur takes far more contrast from narrow elements than width: the levels correct the counts.
@@ -162,8 +162,7 @@ void OneD_Debluring::ReassignEdgeOfNarrowedElement(int index) {
 
 // Mean width and module width of the narrower cluster of two-module bars around; false with too few of them.
 bool OneD_Debluring::MeasureTwoModuleBars(int index, double& width, double& module) const {
-    const bool isWindowWide = m_estimateMode == 3 || m_estimateMode == 5;
-    const int size = isWindowWide ? 36 : 16;
+    const int size = IsTightEstimate() ? 36 : 16;
     const int last = std::min(std::max(index - size / 2, 0) + size, LastElement()), first = std::max(last - size, 0);
     std::vector<int> bars;
     for (int j = first + first % 2; j <= last; j += 2) {
@@ -199,7 +198,7 @@ void OneD_Debluring::PromoteWideTwoModuleBars() {
     for (int i = 0; i <= LastElement(); i += 2) {
         const OneDDeblurElement& element = m_elements[i];
         if (element.ModuleCount() != 2 || element.characterLocked || element.locked) continue;
-        const bool needsMonotony = m_estimateMode != 3 && m_targetFormat == 0 && element.end > element.start;
+        const bool needsMonotony = m_estimateMode != kTight && m_targetFormat == 0 && element.end > element.start;
         if (needsMonotony) {
             const double low = std::min(m_derivative[element.start], m_derivative[element.end]);
             const double high = std::max(m_derivative[element.start], m_derivative[element.end]);
@@ -209,7 +208,7 @@ void OneD_Debluring::PromoteWideTwoModuleBars() {
         }
         double width, module;
         if (!MeasureTwoModuleBars(i, width, module)) continue;
-        const double excess = element.extremumValue <= 250 ? 0.7 : m_estimateMode == 5 ? 0.5 : 0.6;
+        const double excess = element.extremumValue <= 250 ? 0.7 : m_estimateMode == kEan13 ? 0.5 : 0.6;
         if (width + excess * module < element.Width()) SettleCount(i, 3);
     }
 }

@@ -15,8 +15,8 @@ OneD_Debluring::OneD_Debluring(OVRef<OVMatrix> greyImage) : m_srcImage(std::move
 
 void OneD_Debluring::Reset() {
     m_outlierDeviationFactor = 10;
-    m_formatMethod = 1;
-    m_estimateMode = 0;
+    m_formatMethod = kNarrowWidths;
+    m_estimateMode = kPlain;
     m_method3Done = false;
     m_decodeContext = nullptr;
     m_direction = 0;

@@ -37,8 +37,9 @@ bool OneD_Debluring::RescaleForModuleWidth(double moduleWidth, double widest) {
     return moduleWidth > widest && Rescale(0.5);
 }
 
-void OneD_Debluring::EstimateElements(bool restoreOnly) {
+void OneD_Debluring::EstimateElements(EstimateMode mode, bool restoreOnly) {
     constexpr double kWidestModule = 10;
+    m_estimateMode = mode;
     m_targetModuleWidth = 4;
     m_barWidthDeficit = 0;
     if (restoreOnly) return RestoreEstimate(m_elements);
@@ -55,7 +56,7 @@ void OneD_Debluring::EstimateElements(bool restoreOnly) {
     for (OneDDeblurElement& element : m_elements) {
         element.savedStart = element.start;
         element.savedEnd = element.end;
-        if (m_estimateMode == 5) ++element.start;
+        if (m_estimateMode == kEan13) ++element.start;
     }
 }
 

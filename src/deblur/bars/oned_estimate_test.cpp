@@ -39,7 +39,7 @@ TEST(EstimateElements, FindsTheBarsOfBlurredCodes) {
             testing::MakePicture(symbol, {.modulePixels = c.modulePixels, .blurModules = c.blurModules}, random);
         const auto row = picture.image.rowRange(picture.image.rows / 2 - 3, picture.image.rows / 2 + 3);
         OneD_Debluring engine(testing::ToMatrix(row));
-        engine.EstimateElements(false);
+        engine.EstimateElements(EstimateMode::kPlain);
 
         const std::vector<int> runs = ModuleRuns(symbol.modules);
         ASSERT_EQ(engine.m_elements.size(), runs.size() + 1) << c.request.data << " " << c.modulePixels;
@@ -56,12 +56,12 @@ TEST(EstimateElements, RestoresTheLastEstimate) {
     const auto picture = testing::MakePicture(DrawSymbol({"20", "AB", {}}, 20), {.modulePixels = 5}, random);
     OneD_Debluring engine(
         testing::ToMatrix(picture.image.rowRange(picture.image.rows / 2, picture.image.rows / 2 + 2)));
-    engine.EstimateElements(false);
+    engine.EstimateElements(EstimateMode::kPlain);
     const int start = engine.m_elements[3].start, end = engine.m_elements[3].end;
     engine.m_elements[3].start += 2;
     engine.m_elements[3].chosenModuleCount = 4;
     engine.m_elements[3].locked = true;
-    engine.EstimateElements(true);
+    engine.EstimateElements(EstimateMode::kPlain, /*restoreOnly=*/true);
     EXPECT_EQ(engine.m_elements[3].start, start + 1);
     EXPECT_EQ(engine.m_elements[3].end, end);
     EXPECT_EQ(engine.m_elements[3].ModuleCount(), 0);
@@ -76,12 +76,10 @@ TEST(RefineElements, TinyEdgesDontBlowTheImageUp) {
         for (int x = 700; x < 724; x += 2) pixels[x] = 20;
     }
     OneD_Debluring engine(image);
-    engine.m_estimateMode = 4;
     std::vector<EanUpcHypothesis> hypotheses;
     engine.RefineElements(hypotheses);
     EXPECT_LE(engine.m_curImage->GetCols(), 1500 * 8);
-    engine.m_estimateMode = 0;
-    engine.EstimateElements(false);
+    engine.EstimateElements(EstimateMode::kPlain);
     EXPECT_LE(engine.m_curImage->GetCols(), 1500 * 8);
 }
 

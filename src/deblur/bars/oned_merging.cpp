@@ -136,7 +136,7 @@ bool OneD_Debluring::BuildElementsFromEdges(double& moduleWidth) {
             levels.darkestSpace = std::min(levels.darkestSpace, m_elements[k].extremumValue);
         }
     }
-    if (m_estimateMode == 5) {
+    if (m_estimateMode == kEan13) {
         constexpr int kEan13Modules = 95;
         moduleWidth = width = SpanOf(0, static_cast<int>(m_elements.size()) - 2) / double(kEan13Modules);
         CompleteEan13Elements(width, levels.brightestBar, levels.darkestSpace);
@@ -271,7 +271,7 @@ void OneD_Debluring::CentreSplitElement(int index) {
 float OneD_Debluring::EstimateModuleWidth(const std::vector<OneDDeblurElement>& elements, float low, float high) {
     if (elements.empty()) return -1;
     float estimate = -1;
-    if (m_formatMethod == 0 || m_formatMethod == 3 || m_formatMethod == 4) {
+    if (m_formatMethod == kSinglePass || m_formatMethod == kStartStop || m_formatMethod == kGreyClusters) {
         estimate = EstimateModuleWidthFromStartStop();
         if (estimate >= 0) return estimate;
     }

@@ -124,6 +124,7 @@ bool OneD_Debluring::RefineCore(double& moduleWidth, std::vector<EanUpcHypothesi
 
 void OneD_Debluring::RefineElements(std::vector<EanUpcHypothesis>& hypotheses) {
     constexpr double kWidestModule = 15;
+    m_estimateMode = kEanUpc;
     m_targetFormat = 0;
     m_barWidthDeficit = 0;
     double moduleWidth = 0;

@@ -225,18 +225,19 @@ void OneD_Debluring::DeblurEanUpc(std::vector<EanUpcModule>& modules, std::vecto
     hypothesis.succeeded = isSound && readable > 0.7 * digits ? 1 : 0;
 }
 
-bool ReadEanUpcHypothesis(OneD_Debluring& engine, EanUpcHypothesis& hypothesis, std::vector<ModuleCountEntry>& entries,
-                          std::vector<DeblurredElementInfo>& elements, int& moduleSize) {
+DeblurredWidths ReadEanUpcHypothesis(OneD_Debluring& engine, EanUpcHypothesis& hypothesis) {
     engine.m_elements.clear();
     engine.DeblurEanUpc(engine.m_modules, engine.m_elementsC, engine.m_elementsB, hypothesis);
-    if (engine.m_elements.empty()) return false;
+    if (engine.m_elements.empty()) return {};
+    DeblurredWidths widths;
+    widths.format = hypothesis.format;
     for (const OneDDeblurElement& element : engine.m_elements) {
-        entries.push_back({element.chosenModuleCount, -1});
-        elements.push_back({element.chosenModuleCount, 0, float(element.startPos), float(element.endPos)});
+        widths.entries.push_back({element.chosenModuleCount, -1});
+        widths.elements.push_back({element.chosenModuleCount, 0, float(element.startPos), float(element.endPos)});
     }
-    moduleSize = MathUtils::round(float(engine.m_elements[0].moduleWidthAt / engine.m_curScale));
+    widths.moduleSize = MathUtils::round(float(engine.m_elements[0].moduleWidthAt / engine.m_curScale));
     engine.m_elements.emplace_back().startPos = engine.m_elements.back().endPos;
-    return true;
+    return widths;
 }
 
 }  // namespace orvane::lvx

@@ -21,18 +21,14 @@ struct Reading {
 // What the hypotheses about a band make of it; `wanted` ends the search.
 Reading ReadBand(const cv::Mat& band, const std::vector<int>& wanted) {
     const auto engine = MakeOVRefOfObject<OneD_Debluring>(testing::ToOVMatrix(band));
-    engine->m_estimateMode = 4;
     std::vector<EanUpcHypothesis> hypotheses;
     engine->RefineElements(hypotheses);
     Reading reading;
     for (EanUpcHypothesis& hypothesis : hypotheses) {
-        std::vector<ModuleCountEntry> entries;
-        std::vector<DeblurredElementInfo> elements;
-        int moduleSize = 0;
-        if (!ReadEanUpcHypothesis(*engine, hypothesis, entries, elements, moduleSize) || hypothesis.succeeded != 1)
-            continue;
-        reading = {{}, moduleSize};
-        for (const ModuleCountEntry& entry : entries) reading.counts.push_back(entry.moduleCount);
+        const DeblurredWidths widths = ReadEanUpcHypothesis(*engine, hypothesis);
+        if (widths.IsEmpty() || hypothesis.succeeded != 1) continue;
+        reading = {{}, widths.moduleSize};
+        for (const ModuleCountEntry& entry : widths.entries) reading.counts.push_back(entry.moduleCount);
         if (reading.counts == wanted) break;
     }
     return reading;
@@ -108,7 +104,6 @@ TEST(EanUpcDeblurring, UpcEIsReadInBothDirections) {
             std::reverse(wanted.begin(), wanted.end());
         }
         const auto engine = MakeOVRefOfObject<OneD_Debluring>(testing::ToOVMatrix(band.rowRange(30, 50).clone()));
-        engine->m_estimateMode = 4;
         std::vector<EanUpcHypothesis> proposed;
         engine->RefineElements(proposed);
         const std::vector<OneDDeblurElement>& extrema = engine->m_elementsB;
@@ -120,15 +115,13 @@ TEST(EanUpcDeblurring, UpcEIsReadInBothDirections) {
         hypothesis.endModule = 50.5f - c.shift;
         hypothesis.startIsLow = hypothesis.endIsLow = 0;
 
-        std::vector<ModuleCountEntry> entries;
-        std::vector<DeblurredElementInfo> elements;
-        int moduleSize = 0;
-        const bool isRead = ReadEanUpcHypothesis(*engine, hypothesis, entries, elements, moduleSize);
+        const DeblurredWidths widths = ReadEanUpcHypothesis(*engine, hypothesis);
+        const bool isRead = !widths.IsEmpty();
         EXPECT_EQ(isRead, c.shift == 0) << c.name;
         EXPECT_EQ(hypothesis.succeeded, c.shift == 0 ? 1 : -1) << c.name;
         if (!isRead) continue;
         std::vector<int> counts;
-        for (const ModuleCountEntry& entry : entries) counts.push_back(entry.moduleCount);
+        for (const ModuleCountEntry& entry : widths.entries) counts.push_back(entry.moduleCount);
         EXPECT_EQ(counts, wanted) << c.name;
     }
 }

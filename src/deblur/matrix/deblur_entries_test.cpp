@@ -51,6 +51,7 @@ TEST(DeblurEntries, ReadBlurredQRCodes) {
              {"version 7", {"58", "Hello, World 42", {"--vers=7", "--secure=4"}}, 4, 0.6},
              {"turned", {"58", "Hello, World", {"--vers=2", "--secure=4"}}, 6, 0.5, 2},
              {"large modules", {"58", "Hello, World", {"--vers=3", "--secure=4"}}, 30, 0.55},
+             {"borders drawn inwards by blur", {"58", "jumps 2026 seven boil a", {"--secure=1"}}, 8, 0.6},
              {"light modules at the ends of a side", {"58", "light modules 0", {"--secure=1"}}, 8, 0.55},
          }) {
         const BlurredZone zone(c);

@@ -72,10 +72,23 @@ bool DeblurQRCode::CompleteSquareGrid() {
     return true;
 }
 
+// Blur draws the borders of the finder patterns inwards, but leaves their middles where they are.
+PixelRect DeblurQRCode::ReachFromFinderMiddles(const ModuleCounts& counts) const {
+    constexpr float kFinderModules = 7;
+    const PixelRect &topLeft = mFinders[0].box, &topRight = mFinders[1].box, &bottomLeft = mFinders[2].box;
+    const float top = float(topLeft.top + topLeft.bottom + topRight.top + topRight.bottom) / 4;
+    const float left = float(topLeft.left + topLeft.right + bottomLeft.left + bottomLeft.right) / 4;
+    const float bottom = float(bottomLeft.top + bottomLeft.bottom) / 2;
+    const float right = float(topRight.left + topRight.right) / 2;
+    const float beyondY = (bottom - top) / (float(counts[0]) - kFinderModules) * kFinderModules / 2;
+    const float beyondX = (right - left) / (float(counts[1]) - kFinderModules) * kFinderModules / 2;
+    return {MathUtils::round(top - beyondY), MathUtils::round(bottom + beyondY), MathUtils::round(left - beyondX),
+            MathUtils::round(right + beyondX)};
+}
+
 void DeblurQRCode::ReadByEvenLines() {
     const ModuleCounts counts = {int(mLines[0].size()) - 1, int(mLines[1].size()) - 1};
-    mLines = {};
-    if (!BuildUniformGridLines(mCodeRect, counts, mLines)) return;
+    if (!BuildUniformGridLines(ReachFromFinderMiddles(counts), counts, mLines)) return;
     mModuleInfo.emplace(*mWorkImage, mLines, false);
     ReadModuleInfo();
 }

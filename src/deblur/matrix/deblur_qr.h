@@ -17,6 +17,7 @@ public:
 private:
     bool FindFinderPatterns();
     bool CompleteSquareGrid();
+    PixelRect ReachFromFinderMiddles(const ModuleCounts& counts) const;
     void ReadByEvenLines();
     ModuleGreyLevels MarkAndMeasure(ImageModuleInfo& info) const override;
     void DecodeSampledMatrix() override;

@@ -28,12 +28,12 @@ public:
     Code128Bands(const DeblurBands& bands, OneD_Debluring& engine, DecodeHints& hints, int direction)
         : bands(bands), engine(engine), hints(hints), direction(direction) {}
 
-    ResultRef Run(int estimateMode);
+    ResultRef Run(EstimateMode estimateMode);
 
 private:
     enum class Start { kTaken, kNotHere, kNoCode };
 
-    bool PrepareBand(OneD_Debluring& band, int estimateMode) const;
+    bool PrepareBand(OneD_Debluring& band, EstimateMode estimateMode) const;
     void AlignWithEngine(OneD_Debluring& band) const;
     void MeasureLevels();
 
@@ -98,14 +98,13 @@ void Code128Bands::AlignWithEngine(OneD_Debluring& band) const {
     band.BuildExtremumLists();
 }
 
-bool Code128Bands::PrepareBand(OneD_Debluring& band, int estimateMode) const {
+bool Code128Bands::PrepareBand(OneD_Debluring& band, EstimateMode estimateMode) const {
     constexpr int kMostDifferent = 30;
-    band.m_estimateMode = estimateMode;
     if (direction > 0) {
         if (!band.Rescale(engine.m_curScale)) return false;
-        band.EstimateElements(false);
+        band.EstimateElements(estimateMode);
     } else {
-        band.EstimateElements(true);
+        band.EstimateElements(estimateMode, /*restoreOnly=*/true);
     }
     Elements& elements = band.m_elements;
     const int count = static_cast<int>(elements.size()), expected = static_cast<int>(engine.m_elements.size());
@@ -554,7 +553,7 @@ ResultRef Code128Bands::TryAlternatives() {
     return {};
 }
 
-ResultRef Code128Bands::Run(int estimateMode) {
+ResultRef Code128Bands::Run(EstimateMode estimateMode) {
     for (const OVRef<OneD_Debluring>& band : bands) {
         if (IsStopped() || !PrepareBand(*band, estimateMode)) return {};
     }
@@ -574,8 +573,8 @@ ResultRef Code128Bands::Run(int estimateMode) {
 
 }  // namespace
 
-ResultRef DeblurOnedAcrossRows(const DeblurBands& bands, OneD_Debluring& engine, int estimateMode, DecodeHints& hints,
-                               int direction) {
+ResultRef DeblurOnedAcrossRows(const DeblurBands& bands, OneD_Debluring& engine, EstimateMode estimateMode,
+                               DecodeHints& hints, int direction) {
     if (bands.empty()) return {};
     return Code128Bands(bands, engine, hints, direction).Run(estimateMode);
 }

@@ -12,6 +12,6 @@ namespace orvane::lvx {
 // Reads a Code 128 symbol from several bands of its zone at once, the middle one first, and from the band of `engine`.
 // The direction is 1 or -1.
 OVRef<matrixcore::Result> DeblurOnedAcrossRows(const std::vector<OVRef<OneD_Debluring>>& bands, OneD_Debluring& engine,
-                                               int estimateMode, DecodeHints& hints, int direction);
+                                               EstimateMode estimateMode, DecodeHints& hints, int direction);
 
 }  // namespace orvane::lvx

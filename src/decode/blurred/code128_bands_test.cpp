@@ -30,14 +30,13 @@ struct ScratchedCode {
             bands.push_back(MakeOVRefOfObject<OneD_Debluring>(testing::ToMatrix(zone.rowRange(y, y + kBandRows))));
         }
         engine = MakeOVRefOfObject<OneD_Debluring>(testing::ToMatrix(zone.rowRange(55, 55 + kBandRows)));
-        engine->m_estimateMode = 1;
-        engine->EstimateElements(false);
+        engine->EstimateElements(EstimateMode::kSplitting);
     }
     std::string Read() {
         DecodeHints hints;
         hints.formats = BF_CODE_128;
         for (int direction : {1, -1}) {
-            const auto result = DeblurOnedAcrossRows(bands, *engine, 1, hints, direction);
+            const auto result = DeblurOnedAcrossRows(bands, *engine, EstimateMode::kSplitting, hints, direction);
             if (result) return result->text;
         }
         return "";
@@ -80,7 +79,7 @@ TEST(DeblurOnedAcrossRows, EndsOnWhatCannotBeWalked) {
         ScratchedCode code = single;
         code.bands = {MakeOVRefOfObject<OneD_Debluring>(testing::ToMatrix(noise))};
         code.engine = MakeOVRefOfObject<OneD_Debluring>(testing::ToMatrix(noise));
-        code.engine->EstimateElements(false);
+        code.engine->EstimateElements(EstimateMode::kPlain);
         EXPECT_EQ(code.Read(), "");
     }
 }

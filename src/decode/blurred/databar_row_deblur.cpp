@@ -46,32 +46,28 @@ bool ExplainsDataBar(std::span<const double> profile, const std::vector<OneDDebl
     return fit && fit->HasBestBorders();
 }
 
-bool RunDataBarRowDeblurTries(const OVRef<OVMatrix>& rowImage, LVX_CodeArea& area, int row,
+bool RunDataBarRowDeblurTries(const OVRef<OVMatrix>& rowImage, LVX_CodeArea& area,
                               std::vector<DeblurredRows>& rowsByWay) {
     struct Way {
-        int estimateMode, method;
+        EstimateMode estimateMode;
+        FormatMethod method;
         bool keepsElements;
     };
-    constexpr Way kWays[] = {{0, 0, false}, {1, 1, true}, {1, 4, true}};
-    const uint64_t formats = BF_GS1_DATABAR;
+    constexpr Way kWays[] = {{EstimateMode::kPlain, FormatMethod::kSinglePass, false},
+                             {EstimateMode::kSplitting, FormatMethod::kNarrowWidths, true},
+                             {EstimateMode::kSplitting, FormatMethod::kGreyClusters, true}};
     std::vector<FormatDecodeStat> statistics(2);
     const auto engine = MakeOVRefOfObject<OneD_Debluring>(rowImage);
     engine->m_codeArea = &area;
     engine->m_decodeContext = &statistics;
     rowsByWay.resize(std::size(kWays));
     for (size_t i = 0; i < std::size(kWays); ++i) {
-        engine->m_estimateMode = kWays[i].estimateMode;
-        engine->EstimateElements(kWays[i].keepsElements);
-        engine->m_formatMethod = kWays[i].method;
-        engine->m_targetFormat = 0;
-        engine->m_direction = 0;
-        std::vector<DeblurredElementInfo> elements;
-        uint32_t isTwoWidth = 0;
-        int moduleSize = 0;
-        if (engine->DeblurOnedByFormat(&area, &isTwoWidth, &rowsByWay[i].entries.emplace_back(),
-                                       &rowsByWay[i].groups.emplace_back(), &elements, &moduleSize, &formats, row,
-                                       nullptr) != 0)
-            return false;
+        engine->EstimateElements(kWays[i].estimateMode, kWays[i].keepsElements);
+        DeblurredWidths widths =
+            engine->DeblurOnedByFormat({.method = kWays[i].method, .wantedFormats = BF_GS1_DATABAR});
+        if (widths.IsEmpty()) return false;
+        rowsByWay[i].entries.push_back(std::move(widths.entries));
+        rowsByWay[i].groups.push_back(std::move(widths.groups));
         rowsByWay[i].profiles.push_back(
             {{engine->m_profile, engine->m_profile + engine->m_profileCount}, engine->m_elements});
     }

@@ -31,7 +31,7 @@ bool ExplainsDataBar(std::span<const double> profile, const std::vector<OneDDebl
                      const std::vector<int>& widths);
 
 // Deblurs one printed row in several ways; each adds its lists to the rows of its own. False when one of them fails.
-bool RunDataBarRowDeblurTries(const OVRef<OVMatrix>& rowImage, LVX_CodeArea& area, int row,
+bool RunDataBarRowDeblurTries(const OVRef<OVMatrix>& rowImage, LVX_CodeArea& area,
                               std::vector<DeblurredRows>& rowsByWay);
 
 OVRef<matrixcore::Result> DecodeStackedDataBarRows(DeblurredRows& rows, const LVX_CodeArea& area, DecodeHints& hints);

@@ -55,7 +55,7 @@ void LogReading(const matrixcore::Result& result, const std::vector<int>& counts
 }  // namespace
 
 DeblurredReading DecodeDeblurredWidths(const DeblurredWidths& widths, std::vector<FormatDecodeStat>& statistics,
-                                       int direction, uint64_t format, const DecodeHints& hints) {
+                                       const DecodeHints& hints) {
     constexpr int kMostReadings = 10, kGoodConfidence = 60;
     DeblurredReading best;
     ModuleCountReadings readings(widths.entries, widths.groups);
@@ -63,7 +63,7 @@ DeblurredReading DecodeDeblurredWidths(const DeblurredWidths& widths, std::vecto
     for (int i = 0; i < kMostReadings; ++i) {
         DeblurredReading reading;
         const std::vector<int> counts = readings.GetCounts(&reading.elementOfWidth);
-        if (i == 0) formats = FormatsOfWidths(counts.size(), widths.isTwoWidth != 0, format, hints.formats);
+        if (i == 0) formats = FormatsOfWidths(counts.size(), widths.isTwoWidth, widths.format, hints.formats);
         if (formats == 0) return {};
 
         std::vector<SegmentInfo> runs;
@@ -71,7 +71,7 @@ DeblurredReading DecodeDeblurredWidths(const DeblurredWidths& widths, std::vecto
         ModuleCountsToScanSegments(counts, runs, total);
         DecodeHints narrowed = hints;
         narrowed.formats = formats;
-        reading.result = DecodeRunWidths(runs, total, widths.elements, statistics, direction, narrowed, true);
+        reading.result = DecodeRunWidths(runs, total, widths.elements, statistics, widths.direction, narrowed, true);
         if (reading.result) {
             LogReading(*reading.result, counts);
             if (!best.result || reading.result->confidence > best.result->confidence) best = reading;

@@ -21,11 +21,12 @@ DeblurredWidths Settled(const std::vector<int>& counts) {
     return widths;
 }
 
-DeblurredReading Read(const DeblurredWidths& widths, uint64_t format, uint64_t wanted = BF_DEFAULT) {
+DeblurredReading Read(DeblurredWidths widths, uint64_t format, uint64_t wanted = BF_DEFAULT) {
     DecodeHints hints;
     hints.formats = wanted;
     std::vector<FormatDecodeStat> statistics;
-    return DecodeDeblurredWidths(widths, statistics, 0, format, hints);
+    widths.format = format;
+    return DecodeDeblurredWidths(widths, statistics, hints);
 }
 
 TEST(DeblurredWidths, FormatsFollowFromTheWidths) {

@@ -22,25 +22,15 @@
 namespace orvane::lvx {
 namespace {
 
+using enum EstimateMode;
+using enum FormatMethod;
 using ResultRef = OVRef<matrixcore::Result>;
-
-// How the engine finds the elements (its `m_estimateMode`) ...
-enum Estimate {
-    kPlainEstimate = 0,
-    kSecondEstimate = 1,
-    kThirdEstimate = 2,
-    kTightEstimate = 3,
-    kEanUpcEstimate = 4,
-    kEan13Estimate = 5
-};
-// ... and how it reads them (its `m_formatMethod`).
-enum Method { kSplitting = 6, kEanUpcHypothesis = 7 };
 
 constexpr int kElementsOfEan13 = 60;  // with the sentinel
 constexpr int kSearchEnds = 70;       // a result above this confidence
 
 struct MethodEntry {
-    int method;
+    FormatMethod method;
     int hypothesis = -1;  // index; the list grows
 };
 
@@ -60,11 +50,11 @@ public:
     ResultRef Run();
 
 private:
-    std::vector<int> ChooseEstimates() const;
-    bool PrepareElements(int estimate, bool isFirst);
-    void RunMethod(int estimate, size_t index);
-    std::vector<uint64_t> FormatsToTry(int estimate, const MethodEntry& entry) const;
-    void TryFormat(int estimate, const MethodEntry& entry);
+    std::vector<EstimateMode> ChooseEstimates() const;
+    bool PrepareElements(EstimateMode estimate, bool isFirst);
+    void RunMethod(EstimateMode estimate, size_t index);
+    std::vector<uint64_t> FormatsToTry(EstimateMode estimate, const MethodEntry& entry) const;
+    void TryFormat(EstimateMode estimate, const MethodEntry& entry);
     void LogElements(size_t method) const;
     bool IsStopped() const { return hints.skip || IsTimeUp(&hints); }
 
@@ -77,7 +67,7 @@ private:
     bool ProposeShifted(int index, bool isLeft, int deviation);
     void Keep(ResultRef result, const MethodEntry& entry, int first, int last);
 
-    void ReadAcrossBands();
+    void ReadAcrossBands(EstimateMode estimate);
     ResultRef ChooseResult() const;
     void SettleVerdict();
 
@@ -97,67 +87,66 @@ private:
     OVMatrix binaryBand;                                     // made when first wanted
 };
 
-std::vector<int> DeblurTries::ChooseEstimates() const {
-    if (request.isEanUpcOnly) return {kEanUpcEstimate};
-    if (request.area.deblurredArea) return {kSecondEstimate, kEan13Estimate, kEanUpcEstimate};
-    std::vector<int> estimates;
-    if (request.level >= 2) estimates.push_back(kPlainEstimate);
-    if (request.level >= 1) estimates.push_back(kSecondEstimate);
-    if (request.level >= 3) estimates.push_back(kThirdEstimate);
+std::vector<EstimateMode> DeblurTries::ChooseEstimates() const {
+    if (request.isEanUpcOnly) return {kEanUpc};
+    if (request.area.deblurredArea) return {kSplitting, kEan13, kEanUpc};
+    std::vector<EstimateMode> estimates;
+    if (request.level >= 2) estimates.push_back(kPlain);
+    if (request.level >= 1) estimates.push_back(kSplitting);
+    if (request.level >= 3) estimates.push_back(kFineSplitting);
     if (!request.isEanUpcSettled && request.level < 4) return estimates;
-    if (!request.isEanUpcSettled) estimates.push_back(kTightEstimate);
-    estimates.insert(estimates.end(), {kEan13Estimate, kEanUpcEstimate});
+    if (!request.isEanUpcSettled) estimates.push_back(kTight);
+    estimates.insert(estimates.end(), {kEan13, kEanUpc});
     return estimates;
 }
 
 // False: these elements were tried already, or can't be of the only format that is tried on them.
-bool DeblurTries::PrepareElements(int estimate, bool isFirst) {
-    engine.m_estimateMode = estimate;
+bool DeblurTries::PrepareElements(EstimateMode estimate, bool isFirst) {
     methods.clear();
-    const auto use = [&](std::initializer_list<int> wanted) {
-        for (int method : wanted) methods.push_back({method});
+    const auto use = [&](std::initializer_list<FormatMethod> wanted) {
+        for (FormatMethod method : wanted) methods.push_back({method});
     };
     switch (estimate) {
-        case kPlainEstimate:
-            engine.EstimateElements(false);
+        case kPlain:
+            engine.EstimateElements(estimate);
             plainCount = engine.m_elements.size();
-            use({0, 3});
+            use({kSinglePass, kStartStop});
             return true;
-        case kSecondEstimate:
-            engine.EstimateElements(!isFirst && !request.area.deblurredArea);
-            use({1});
-            if (!request.area.deblurredArea) use({4, 3});
+        case kSplitting:
+            engine.EstimateElements(estimate, /*restoreOnly=*/!isFirst && !request.area.deblurredArea);
+            use({kNarrowWidths});
+            if (!request.area.deblurredArea) use({kGreyClusters, kStartStop});
             return true;
-        case kThirdEstimate:
-            engine.EstimateElements(true);
-            use({kSplitting, 4, 3});
+        case kFineSplitting:
+            engine.EstimateElements(estimate, /*restoreOnly=*/true);
+            use({kExtremeLevels, kGreyClusters, kStartStop});
             return true;
-        case kTightEstimate: {
-            engine.EstimateElements(false);
-            use({3, 4});
+        case kTight: {
+            engine.EstimateElements(estimate);
+            use({kStartStop, kGreyClusters});
             const size_t count = engine.m_elements.size();
             return count != plainCount && count != secondCount && count != splitCount;
         }
-        case kEan13Estimate:
-            engine.EstimateElements(false);
-            use({3, 4});
+        case kEan13:
+            engine.EstimateElements(estimate);
+            use({kStartStop, kGreyClusters});
             return engine.m_elements.size() == kElementsOfEan13;
-        default:
-            engine.RefineElements(hypotheses);
-            for (size_t i = 0; i < hypotheses.size(); ++i) methods.push_back({kEanUpcHypothesis, static_cast<int>(i)});
-            return true;
+        case kEanUpc:
+            break;
     }
+    engine.RefineElements(hypotheses);
+    for (size_t i = 0; i < hypotheses.size(); ++i) methods.push_back({kEanUpcHypothesis, static_cast<int>(i)});
+    return true;
 }
 
-std::vector<uint64_t> DeblurTries::FormatsToTry(int estimate, const MethodEntry& entry) const {
+std::vector<uint64_t> DeblurTries::FormatsToTry(EstimateMode estimate, const MethodEntry& entry) const {
     std::vector<uint64_t> formats;
-    if (estimate == kEan13Estimate) return {BF_EAN_13 | BF_UPC_A};
+    if (estimate == kEan13) return {BF_EAN_13 | BF_UPC_A};
     if (entry.method == kEanUpcHypothesis) return {hypotheses[entry.hypothesis].format};
-    const bool isByCount = entry.method == 0 || (entry.method >= 3 && entry.method <= 5);
-    if (isByCount) {
+    if (entry.method != kNarrowWidths && entry.method != kExtremeLevels) {
         formats = OneD_Debluring::GetPossibleFormatsByElementCount(static_cast<int>(engine.m_elements.size()) - 1);
     }
-    if (formats.empty() && entry.method != 3 && entry.method != 5) formats = {0};
+    if (formats.empty() && entry.method != kStartStop) formats = {0};
     return formats;
 }
 
@@ -173,48 +162,39 @@ void DeblurTries::LogElements(size_t method) const {
     }
 }
 
-void DeblurTries::RunMethod(int estimate, size_t index) {
+void DeblurTries::RunMethod(EstimateMode estimate, size_t index) {
     const MethodEntry entry = methods[index];
-    const bool isDone = entry.method == 3 && engine.m_method3Done && estimate != kPlainEstimate &&
-                        estimate != kTightEstimate && estimate != kEan13Estimate;
+    const bool isDone = entry.method == kStartStop && engine.m_method3Done && estimate != kPlain &&
+                        estimate != kTight && estimate != kEan13;
     if (isDone) return;
     if (entry.method == kEanUpcHypothesis && confirmedRank >= 0 && hypotheses[entry.hypothesis].rank != confirmedRank)
         return;
-    engine.m_formatMethod = entry.method;
-    engine.m_targetFormat = 0;
     bool needsRestoring = index > 0;
     for (uint64_t format : FormatsToTry(estimate, entry)) {
         if (current || IsStopped()) break;
-        if (needsRestoring) engine.EstimateElements(true);
+        if (needsRestoring) engine.EstimateElements(estimate, /*restoreOnly=*/true);
         needsRestoring = true;
-        engine.m_targetFormat = format;
-        engine.m_direction = 0;
         EanUpcHypothesis* hypothesis = entry.hypothesis < 0 ? nullptr : &hypotheses[entry.hypothesis];
-        widths = {};
-        const int answer =
-            engine.DeblurOnedByFormat(&request.area, &widths.isTwoWidth, &widths.entries, &widths.groups,
-                                      &widths.elements, &widths.moduleSize, &hints.formats, 0, hypothesis);
-        if (entry.method == kSplitting) {
+        widths = engine.DeblurOnedByFormat({entry.method, format, hints.formats, hypothesis});
+        if (entry.method == kExtremeLevels) {
             if (engine.m_elements.size() == secondCount) break;
             splitCount = engine.m_elements.size();
         }
         LogElements(index);
-        if (answer == 0) TryFormat(estimate, entry);
+        if (!widths.IsEmpty()) TryFormat(estimate, entry);
     }
-    if (entry.method == 1) secondCount = engine.m_elements.size();
+    if (entry.method == kNarrowWidths) secondCount = engine.m_elements.size();
 }
 
-// The deblurring may have settled on another format than the one it was begun with.
-void DeblurTries::TryFormat(int estimate, const MethodEntry& entry) {
-    const int direction = engine.m_targetFormat != 0 ? engine.m_direction : 0;
-    DeblurredReading reading = DecodeDeblurredWidths(widths, statistics, direction, engine.m_targetFormat, hints);
+void DeblurTries::TryFormat(EstimateMode estimate, const MethodEntry& entry) {
+    DeblurredReading reading = DecodeDeblurredWidths(widths, statistics, hints);
     if (entry.hypothesis >= 0 && hypotheses[entry.hypothesis].succeeded == 1) {
         confirmedRank = hypotheses[entry.hypothesis].rank;
     }
     if (reading.result) {
         PlaceResult(reading, entry);
-    } else if (estimate == kSecondEstimate && entry.method != 4) {
-        ReadAcrossBands();
+    } else if (estimate == kSplitting && entry.method != kGreyClusters) {
+        ReadAcrossBands(estimate);
     }
 }
 
@@ -295,8 +275,8 @@ bool ExplainsCode128(std::span<const double> profile, const std::vector<int>& co
 
 // A check digit lets one wrong EAN/UPC text in ten pass, and many combinations are tried for the other formats.
 bool DeblurTries::HasPlausibleWidths(const matrixcore::Result& result, int first, int last) const {
-    constexpr uint64_t kEanUpc = BF_EAN_13 | BF_UPC_A | BF_EAN_8 | BF_UPC_E;
-    if ((result.format & (kEanUpc | BF_GS1_DATABAR | BF_CODE_128)) == 0) return true;
+    constexpr uint64_t kEanUpcFormats = BF_EAN_13 | BF_UPC_A | BF_EAN_8 | BF_UPC_E;
+    if ((result.format & (kEanUpcFormats | BF_GS1_DATABAR | BF_CODE_128)) == 0) return true;
     std::vector<int> counts = result.moduleWidths;
     if (result.mirrored) std::reverse(counts.begin(), counts.end());
     const std::span<const double> profile(engine.m_profile, engine.m_profileCount);
@@ -401,7 +381,7 @@ OVRef<OVMatrix> CutRows(const OVMatrix& image, double top, double height) {
 }
 
 // A Code 128 symbol that no single band shows whole.
-void DeblurTries::ReadAcrossBands() {
+void DeblurTries::ReadAcrossBands(EstimateMode estimate) {
     constexpr int kLeastRows = 20, kRowsOfThreeBands = 100, kNeedsEqualizing = 6;
     if (!mayReadAcrossBands || request.isEanUpcOnly || acrossBands || !request.wholeImage) return;
     const OVMatrix& whole = *request.wholeImage;
@@ -431,7 +411,7 @@ void DeblurTries::ReadAcrossBands() {
     const std::vector<OneDDeblurElement> elements = engine.m_elements;
     const int last = static_cast<int>(elements.size()) - 2;
     for (int direction : {1, -1}) {
-        acrossBands = DeblurOnedAcrossRows(bands, engine, engine.m_estimateMode, hints, direction);
+        acrossBands = DeblurOnedAcrossRows(bands, engine, estimate, hints, direction);
         engine.m_elements = elements;
         if (!acrossBands || last < 0) continue;
         acrossBands->setMirrored(direction < 0);
@@ -468,7 +448,7 @@ ResultRef DeblurTries::Run() {
     engine.m_skipBrightBarTest = request.isEqualized;
     engine.m_decodeContext = &statistics;
 
-    const std::vector<int> estimates = ChooseEstimates();
+    const std::vector<EstimateMode> estimates = ChooseEstimates();
     for (size_t i = 0; i < estimates.size() && !current && !IsStopped(); ++i) {
         if (!PrepareElements(estimates[i], i == 0)) continue;
         for (size_t j = 0; j < methods.size() && !current && !IsStopped(); ++j) RunMethod(estimates[i], j);

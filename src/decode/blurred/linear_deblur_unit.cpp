@@ -202,7 +202,7 @@ bool LinearDeblurring::ReadStackedRows() {
     std::vector<DeblurredRows> rowsByWay;
     for (int row = 0; row < area.dataBar.rowCount; ++row) {
         const OVRef<OVMatrix> image = CutRow(row, area.dataBar.rowCount);
-        if (image->empty() || !RunDataBarRowDeblurTries(image, area, row, rowsByWay)) return false;
+        if (image->empty() || !RunDataBarRowDeblurTries(image, area, rowsByWay)) return false;
     }
     for (DeblurredRows& rows : rowsByWay) {
         result = DecodeStackedDataBarRows(rows, area, unit.hints);

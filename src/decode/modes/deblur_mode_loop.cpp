@@ -8,6 +8,7 @@
 #include "decode/modes/deblur_mode_list.h"
 #include "decode/modes/deblur_result_selection.h"
 #include "decode/modes/deblur_shortcuts.h"
+#include "decode/modes/unit_results.h"
 #include "decode/networks/network_deblur_mode.h"
 #include "decode/units/format_evidence.h"
 #include "decode/units/threaded_decoding.h"
@@ -194,6 +195,12 @@ bool DeblurModeLoop::TakePicture(int mode, ZonePicture& picture) {
     return true;
 }
 
+// Equalizing a picture of full contrast would only spread the paper's noise.
+bool GainsFromEqualizing(const ZonePicture& picture) {
+    constexpr int kTenthsOfLevels = 6;
+    return picture.image && OV_ImageProcess::IsImgNeedGrayEqualized(*picture.image, kTenthsOfLevels);
+}
+
 bool DeblurModeLoop::IsToBeSkipped(int index, int mode, const ZonePicture& picture) const {
     constexpr int kModesForMaxiCode = DM_DIRECT_BINARIZATION | DM_THRESHOLD_BINARIZATION | DM_SMOOTHING;
     const BarcodeFormatContainer& formats = picture.codeArea->formats;
@@ -204,10 +211,7 @@ bool DeblurModeLoop::IsToBeSkipped(int index, int mode, const ZonePicture& pictu
         return true;
     }
     if (mode != DM_GRAY_EQUALIZATION || !picture.image) return false;
-    // With full contrast it would only spread the noise of the paper.
-    constexpr int kTenthsOfLevels = 6;
-    return IsCodeAreaImageBinary(picture.image, picture.codeArea) ||
-           (index > 0 && !OV_ImageProcess::IsImgNeedGrayEqualized(*picture.image, kTenthsOfLevels));
+    return IsCodeAreaImageBinary(picture.image, picture.codeArea) || (index > 0 && !GainsFromEqualizing(picture));
 }
 
 void DeblurModeLoop::KeepPreparedImage(int mode, const OVRef<OVMatrix>& image) {

@@ -154,19 +154,22 @@ TEST(DeblurModeLoop, EachModeMapsItsResultToThePage) {
     }
 }
 
-// More threads try more units at once and may find a better reading of the same code.
-TEST(DeblurModeLoop, ThreadsReadTheSameCode) {
+TEST(DeblurModeLoop, AnyNumberOfThreadsAnswersTheSame) {
     for (const Picture& picture : MakePictures()) {
         const QRZone zone = DrawZone(picture.name, picture.look);
         Decoding decoding;
         decoding.isInverted = picture.isInverted;
+        Corners expectedCorners;
+        const OVRef<DecodeBarcodeObject> expected = ZoneTree(zone, decoding).Decode(&expectedCorners);
+        ASSERT_TRUE(expected) << picture.name;
         for (int threads : {2, 8}) {
             decoding.threads = threads;
             Corners corners;
             const OVRef<DecodeBarcodeObject> barcode = ZoneTree(zone, decoding).Decode(&corners);
             ASSERT_TRUE(barcode) << picture.name;
-            EXPECT_EQ(barcode->payload.text, picture.name);
-            EXPECT_LT(LargestCornerDistance(zone.corners, corners), std::max(2.5, zone.modulePixels / 2));
+            EXPECT_EQ(barcode->payload.text, expected->payload.text);
+            EXPECT_EQ(barcode->GetConfidence(), expected->GetConfidence()) << picture.name;
+            EXPECT_EQ(corners, expectedCorners) << picture.name;
         }
     }
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <memory>
 #include <vector>
@@ -47,7 +48,7 @@ struct MultiThreadUnit {
     int deblurMode;  // DM_ value
     int unitType;    // DecodeUnitType
     int directionConfidence = 0;
-    unsigned scanDirections[2] = {0, 1};  // in order of trying; 2 = none
+    std::array<unsigned, 2> scanDirections{0, 1};  // in order of trying; 2 = none
     bool noStartStop = false;
     SharedValue<bool> force;  // runs even after the stop flag
     DecodeHints hints;

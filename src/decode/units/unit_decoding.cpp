@@ -87,12 +87,17 @@ ResultRef UnitRun::DecodePlain(OVRef<OVMatrix>& threadImage) {
 
 // The zone keeps the record of the best decode for the units that follow.
 ResultRef UnitRun::DecodeBars() {
-    ResultRef result;
     CodeAreaGroupInfo& progress = area.dataBar;
-    CreateOnedDecoderAndDecode(result, unit.hints.specifications, &area, unit.binaryImage.get(), unit.noStartStop,
-                               progress, unit.linearRelay, unit.directionConfidence, progress.bestScore,
-                               static_cast<unsigned>(unit.statisticsIndex), unit.scanDirections, &unit.hints,
-                               unit.rowCache);
+    const ResultRef result = DecodeLinear({.codeArea = &area,
+                                           .binaryImage = unit.binaryImage.get(),
+                                           .specifications = unit.hints.specifications,
+                                           .hints = &unit.hints,
+                                           .scanDirections = unit.scanDirections,
+                                           .noStartStop = unit.noStartStop,
+                                           .directionConfidence = unit.directionConfidence,
+                                           .statisticsIndex = unit.statisticsIndex,
+                                           .rowCache = unit.rowCache},
+                                          progress, unit.linearRelay);
     if (progress.bestScore > unit.codeArea->dataBar.bestScore) {
         unit.dataBar = std::make_shared<const CodeAreaGroupInfo>(progress);
     }

@@ -79,8 +79,8 @@ bool HasEdgesOnThoseOf(const LocalizedBarcodeObject& object, const LVX_CodeArea&
     return true;
 }
 
-// Whether the object is a lower band of bars that a plainly linear zone holds from end to end. Few bars are often cut in
-// the wrong place, and the band may be the better cut.
+// Whether the object is a lower band of bars that a plainly linear zone holds from end to end. Few bars are often cut
+// in the wrong place, and the band may be the better cut.
 bool IsBandOfBars(const LocalizedBarcodeObject& object, const LVX_CodeArea& zone) {
     constexpr int kMostOfShortCode = 35;  // runs
     if (zone.linearClassificationState != LCS_EXCLUDES_MATRIX_CODES || zone.linearRunCount <= kMostOfShortCode) {

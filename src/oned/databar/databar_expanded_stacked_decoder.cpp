@@ -8,10 +8,12 @@
 #include "oned/databar/databar_rows.h"
 #include "oned/databar/databar_values.h"
 #include "oned/oned_decoder.h"
+#include "oned/results/databar_sides.h"
 #include "oned/results/result_corners.h"
 #include "oned/rows/end_records.h"
 #include "oned/rows/fine_units.h"
 #include "oned/sequence/row_collection.h"
+#include "pipeline/geometry_helpers.h"
 
 namespace orvane::lvx {
 namespace {
@@ -211,18 +213,15 @@ private:
     int mTop, mBottom;  // of the code area
 };
 
-// Moves the line out of the code for as long as it crosses the same bars, and turns it as the code area stands.
+// Moves the line out of the code for as long as it crosses the same bars.
 OV_LineSegmentEnhanced MoveOntoEdge(const LVXOnedDecoderBase& decoder, const OV_LineSegmentEnhanced& line) {
     constexpr float kCountTolerance = 0.25f;
     constexpr int kLeastStep = 2;
     const OVQuadEdges& edges = decoder.mCodeArea->GetEdges();
     const int size = static_cast<int>(edges[0].GetMidPoint().DistanceTo(edges[1].GetMidPoint()));
     const int leastStep = std::min(static_cast<int>(std::lround(0.05 * size)), kLeastStep);
-    int step = static_cast<int>(std::lround(0.4 * size));
     SlidingLine sliding(decoder.mBinaryImage.get(), line, kCountTolerance);
-    sliding.Slide(LSTD_LEFT, step, leastStep);
-    const int topAngle = edges[0].GetAngle(360);
-    sliding.Turn(GetSmallTilt(topAngle != 0 ? topAngle : (edges[2].GetAngle(360) + 180) % 360));
+    sliding.SlideOut(LSTD_LEFT, static_cast<int>(std::lround(0.4 * size)), leastStep, *decoder.mCodeArea);
     return sliding.GetLine();
 }
 
@@ -230,14 +229,24 @@ OV_LineSegmentEnhanced MoveOntoEdge(const LVXOnedDecoderBase& decoder, const OV_
 
 void LVXDataBarExpandedStackedDecoder::LocateResultCorners(OVQuadPoints& corners, int, bool reversed, bool) {
     if (!mCodeArea || mSymbolRows.empty()) return;
-    const OVQuadPoints& vertices = mCodeArea->GetVertices();
-    const auto [left, right] =
-        std::minmax({(vertices[0].x + vertices[3].x) >> 1, (vertices[1].x + vertices[2].x) >> 1});
+    // The last printed row may be shorter.
+    Rows wholeRows;
+    for (size_t i = 0; i == 0 || i + 1 < mSymbolRows.size(); ++i) {
+        wholeRows.insert(wholeRows.end(), mSymbolRows[i].begin(), mSymbolRows[i].end());
+    }
+    const DataBarSides sides(*this, wholeRows);
     const StackHeight height(*this, reversed);
     const int top = height.FindTop(reversed ? mSymbolRows.back() : mSymbolRows.front());
     const int bottom = height.FindBottom(reversed ? mSymbolRows.front() : mSymbolRows.back());
-    corners = InReadingOrder({OVPoint_<int>(left, top), {right, top}, {right, bottom}, {left, bottom}}, reversed);
-    MoveOntoEdge(*this, {corners[0], corners[1]}).GetVertices(corners[0], corners[1]);
+    const int left = sides.left.GetMidPoint().x, right = sides.right.GetMidPoint().x;
+    const OV_LineSegmentEnhanced upper = MoveOntoEdge(*this, {{left, top}, {right, top}});
+    const OV_LineSegmentEnhanced lower = MoveOntoEdge(*this, {{right, bottom}, {left, bottom}});
+    OVQuadPoints outline{upper.GetStartPoint(), upper.GetEndPoint(), lower.GetStartPoint(), lower.GetEndPoint()};
+    IntersectLineSegments(upper, sides.left, outline[0]);
+    IntersectLineSegments(upper, sides.right, outline[1]);
+    IntersectLineSegments(lower, sides.right, outline[2]);
+    IntersectLineSegments(lower, sides.left, outline[3]);
+    corners = InReadingOrder(outline, reversed);
 }
 
 OVRef<matrixcore::BitMatrix> LVXDataBarExpandedStackedDecoder::WidthsToBitMatrix(const std::vector<int>& moduleCounts) {

@@ -2,6 +2,7 @@
 #include <cmath>
 #include <cstdlib>
 
+#include "oned/results/databar_sides.h"
 #include "oned/results/result_corners.h"
 #include "pipeline/geometry_helpers.h"
 
@@ -11,34 +12,13 @@ namespace {
 constexpr uint64_t kStackedFormats =
     BF_GS1_DATABAR_STACKED | BF_GS1_DATABAR_STACKED_OMNIDIRECTIONAL | BF_GS1_DATABAR_EXPANDED_STACKED;
 
-// How the rows stand against the code area.
-struct Skew {
-    explicit Skew(const LVX_CodeArea& area) {
-        int angle = (area.GetEdges()[2].GetAngle(360) + 180) % 360;
-        if (angle == 0) angle = OV_LineSegmentEnhanced(area.GetVertices()[3], area.GetVertices()[2]).GetAngle(360);
-        if (IsSquare(area, 0) && !IsSquare(area, 2)) angle = area.GetEdges()[0].GetAngle(360);
-        degrees = GetSmallTilt(angle);
-        isUpsideDown = angle >= 175 && angle <= 185;
-    }
-    int degrees = 0;
-    bool isUpsideDown = false;
-
-private:
-    // An area that takes in print above a part of the code has an edge that isn't square to the bars.
-    static bool IsSquare(const LVX_CodeArea& area, int edge) {
-        constexpr int kTolerance = 2;
-        const int corner = (area.GetEdges()[edge + 1].GetAngle(360) - area.GetEdges()[edge].GetAngle(360) + 360) % 180;
-        return std::abs(corner - 90) <= kTolerance;
-    }
-};
-
 // Finds the upper and lower end of short bars by moving the rows of the first and the last finder outward.
 class FinderRowSearch {
 public:
     FinderRowSearch(const LVXOnedDecoderBase& decoder, bool reversed, bool refine)
         : mDecoder(decoder),
           mArea(*decoder.mCodeArea),
-          mSkew(mArea),
+          mSides(decoder, decoder.mRowsByPosition),
           mReversed(reversed),
           mRefine(refine),
           mAnyFinder((decoder.mBarcodeFormat & kStackedFormats) != 0) {
@@ -52,6 +32,7 @@ public:
         mCorners.fill({-1, -1});
         if (!MoveFirstFinderRow()) return InReadingOrder(mArea.GetVertices(), mReversed);
         MoveLastFinderRow();
+        for (OVPoint_<int>& corner : mCorners) MoveIntoImage(corner);
         return mCorners;
     }
 
@@ -97,16 +78,9 @@ private:
         return {mDecoder.mBinaryImage.get(), line, kCountTolerance, 0};
     }
 
-    // A skewed line ends early; turned along the code area it gets to the end of the bars.
     bool SlideOut(SlidingLine& line, int direction) const {
-        constexpr int kLeastStep = 2, kStepAfterTurn = 4;
-        int step = mFirstStep;
-        bool hasMoved = line.Slide(direction, step, kLeastStep);
-        if (mSkew.degrees == 0) return hasMoved;
-        line.CompareTurned(mSkew.degrees);
-        line.Turn(mSkew.degrees);
-        step *= kStepAfterTurn;
-        return line.Slide(direction, step, kLeastStep) || hasMoved;
+        constexpr int kLeastStep = 2;
+        return line.SlideOut(direction, mFirstStep, kLeastStep, mArea);
     }
 
     // False when no row can be the one.
@@ -120,11 +94,11 @@ private:
             SlidingLine line = MakeSliding({row->mStartPoint, row->mEndPoint});
             if (mRefine) {
                 SlidingLine turned = line;
-                turned.CompareTurned(mSkew.degrees);
+                turned.CompareTurned(GetSmallTilt(mArea.GetEdges()[2]));
                 if (turned.CompareAt(inward, 2 * std::max(mArea.moduleSize, 0.0f)) < kLeastSimilarity) continue;
             }
             if (!SlideOut(line, outward)) continue;
-            SetCorners(line.GetLine(), mReversed ? 3 : 1, mReversed ? 2 : 0);
+            SetCorners(line.GetLine(), mReversed ? 2 : 0, mReversed ? 3 : 1);
             break;
         }
         return isAnyTried;
@@ -141,19 +115,25 @@ private:
         const SegmentInfo& end = row.mElements[mDecoder.mUnits[row.mUnitList.back()].mLastElement];
         SlidingLine line = MakeSliding({{first.startX, first.startY}, {end.startX, end.startY}});
         SlideOut(line, mReversed ? LSTD_LEFT : LSTD_RIGHT);
-        SetCorners(line.GetLine(), mReversed ? 0 : 2, mReversed ? 1 : 3);
+        SetCorners(line.GetLine(), mReversed ? 1 : 3, mReversed ? 0 : 2);
     }
 
-    // Where the line crosses the code area's second and fourth edge.
-    void SetCorners(const OV_LineSegmentEnhanced& line, int onSecondEdge, int onFourthEdge) {
-        if (mSkew.isUpsideDown) std::swap(onSecondEdge, onFourthEdge);
-        IntersectLineSegments(line, mArea.GetEdges()[1], mCorners[onSecondEdge]);
-        IntersectLineSegments(line, mArea.GetEdges()[3], mCorners[onFourthEdge]);
+    // The picture of a leaning code may end at its corner.
+    void MoveIntoImage(OVPoint_<int>& corner) const {
+        constexpr float kModulesOutside = 2;
+        const OVPoint_<int> inside(std::clamp(corner.x, 0, mDecoder.mBinaryImage->GetCols()),
+                                   std::clamp(corner.y, 0, mDecoder.mBinaryImage->GetRows()));
+        if (corner.DistanceTo(inside) <= kModulesOutside * mArea.moduleSize) corner = inside;
+    }
+
+    void SetCorners(const OV_LineSegmentEnhanced& line, int atLeft, int atRight) {
+        IntersectLineSegments(line, mSides.left, mCorners[atLeft]);
+        IntersectLineSegments(line, mSides.right, mCorners[atRight]);
     }
 
     const LVXOnedDecoderBase& mDecoder;
     const LVX_CodeArea& mArea;
-    Skew mSkew;
+    DataBarSides mSides;
     bool mReversed, mRefine;
     bool mAnyFinder;  // the rows of a stacked code have different ones
     int mFirstStep = 0;

@@ -1,6 +1,7 @@
 #include "oned/results/result_assembly.h"
 
 #include <algorithm>
+#include <numeric>
 #include <utility>
 
 #include "oned/oned_decoder.h"
@@ -127,8 +128,14 @@ void LessenForMissingStops(const LVXOnedDecoderBase::Rows& rows, int& score) {
     if (withoutStop >= kManyRows * rows.size()) score -= kLoss;
 }
 
-int FindModuleSize(const LVXOnedDecoderBase& decoder) {
-    constexpr uint64_t kWithoutModuleSample = BF_INDUSTRIAL_25 | BF_MSI_CODE | BF_GS1_DATABAR;
+int FindModuleSize(const LVXOnedDecoderBase& decoder, int width, const std::vector<int>& moduleCounts) {
+    // The samples of these also come from what stands beside the code, or from spaces of any width.
+    constexpr uint64_t kMeasuredWhole = kEanUpcFormats | BF_INDUSTRIAL_25;
+    const int modules = std::accumulate(moduleCounts.begin(), moduleCounts.end(), 0);
+    if ((decoder.mBarcodeFormat & kMeasuredWhole) && modules > 0) {
+        return MathUtils::round(static_cast<float>(width) / static_cast<float>(modules));
+    }
+    constexpr uint64_t kWithoutModuleSample = BF_MSI_CODE | BF_GS1_DATABAR;
     const int measured =
         decoder.mBarcodeFormat & kWithoutModuleSample ? 0 : MathUtils::round(decoder.GetAverageWidthSample(0));
     return measured != 0 ? measured : MathUtils::round(decoder.mCodeArea ? decoder.mCodeArea->moduleSize : 0.0f);
@@ -172,7 +179,7 @@ OVRef<matrixcore::Result> LVXOnedDecoder::DecodeRowPatterns(bool reverse) {
     LinearResultShape shape{ToResultPoints(corners), 0, meanLength(0, 1, 2, 3), meanLength(0, 3, 1, 2),
                             GetScanAngle(reverse)};
     mBarcodeFormat = FormatOfText(*this, text.text);
-    shape.moduleSize = FindModuleSize(*this);
+    shape.moduleSize = FindModuleSize(*this, shape.width, text.moduleCounts);
 
     OVRef<matrixcore::Result> result = MakeLinearResult(*this, text, shape);
     std::erase(result->text, kGroupSeparator);  // the raw bytes keep it

@@ -13,10 +13,10 @@ public:
 
     // Steps on, halving the step whenever the bars are lost, until it is below the least one. Tells whether it moved.
     bool Slide(int direction, int& step, int leastStep);
-    // For a line that stands askew: turned about its middle, and compared with what it crosses turned at its first
-    // place.
-    void CompareTurned(double degrees);
-    void Turn(double degrees) { mLine.Rotate(LSPA_MIDDLE, degrees); }
+    // The same for a code that may lean: the line is turned as the upper or the lower edge of the area stands, whichever
+    // lets it get farther.
+    bool SlideOut(int direction, int step, int leastStep, const LVX_CodeArea& area);
+    void CompareTurned(double degrees);  // with what the line crosses turned at its first place
     int CompareAt(int direction, double distance) const;  // 0..100
 
     const OV_LineSegmentEnhanced& GetLine() const { return mLine; }
@@ -34,8 +34,8 @@ private:
 // Corners of a code that was read along two lines which the caller had found.
 void LocateCornersByGivenLines(const LVXOnedDecoderBase& decoder, OVQuadPoints& corners, bool reversed, bool isDataBar);
 
-// By how many degrees a nearly level line of that angle is tilted, either way round; 0 for any other.
-int GetSmallTilt(int angle);
+// By how many degrees a nearly level line is tilted, whichever way it runs; 0 for any other.
+double GetSmallTilt(const OV_LineSegment& line);
 
 // The corners begin where the code is read from.
 OVQuadPoints InReadingOrder(const OVQuadPoints& corners, bool reversed);

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 
 #include "oned/results/result_corners.h"
 
@@ -37,16 +38,51 @@ bool SlidingLine::Slide(int direction, int& step, int leastStep) {
     return hasMoved;
 }
 
+namespace {
+
+// An area that takes in print above a part of the code has an edge that isn't square to the bars.
+bool IsSquareToSides(const LVX_CodeArea& area, int edge) {
+    constexpr int kTolerance = 2;
+    const int corner = (area.GetEdges()[edge + 1].GetAngle(360) - area.GetEdges()[edge].GetAngle(360) + 360) % 180;
+    return std::abs(corner - 90) <= kTolerance;
+}
+
+}  // namespace
+
+bool SlidingLine::SlideOut(int direction, int step, int leastStep, const LVX_CodeArea& area) {
+    constexpr int kStepAfterTurn = 4;
+    bool hasMoved = Slide(direction, step, leastStep);
+    const SlidingLine level = *this;
+    double farthest = -1;
+    for (int edge : {0, 2}) {
+        if (!IsSquareToSides(area, edge) && IsSquareToSides(area, 2 - edge)) continue;
+        SlidingLine turned = level;
+        if (const double tilt = GetSmallTilt(area.GetEdges()[edge]); tilt != 0) {
+            turned.CompareTurned(tilt);
+            turned.mLine.Rotate(LSPA_MIDDLE, tilt);
+            int turnedStep = kStepAfterTurn * std::max(step, 1);
+            hasMoved |= turned.Slide(direction, turnedStep, leastStep);
+        }
+        const double distance = turned.mLine.GetMidPoint().DistanceTo(level.mLine.GetMidPoint());
+        if (distance <= farthest) continue;
+        farthest = distance;
+        *this = turned;
+    }
+    return hasMoved;
+}
+
 void SlidingLine::CompareTurned(double degrees) {
     OV_LineSegmentEnhanced turned = mFirstPlace;
     turned.Rotate(LSPA_MIDDLE, degrees);
     mReference = Probe(turned);
 }
 
-int GetSmallTilt(int angle) {
-    constexpr int kLeast = 2, kMost = 5;
-    const int tilt = (angle + 90) % 180 - 90;
-    return std::abs(tilt) >= kLeast && std::abs(tilt) <= kMost ? tilt : 0;
+double GetSmallTilt(const OV_LineSegment& line) {
+    constexpr double kMost = 5.5;
+    const OVPoint_<int> way = line.GetEndPoint() - line.GetStartPoint();
+    if (way.x == 0) return 0;
+    const double tilt = std::atan(static_cast<double>(way.y) / way.x) * 180 / std::numbers::pi;
+    return std::abs(tilt) <= kMost ? tilt : 0;
 }
 
 OVQuadPoints InReadingOrder(const OVQuadPoints& corners, bool reversed) {

@@ -41,17 +41,24 @@ public:
         RowEnd start{ScoreOf(startUnit), row.mSpanFirst}, stop{ScoreOf(stopUnit), row.mSpanLast};
         if (start.score != 0) start.element = mDecoder.mUnits[startUnit].mFirstElement;
         if (stop.score != 0) stop.element = mDecoder.mUnits[stopUnit].mLastElement;
+        if (HasTooManyElements(stop.element - start.element + 1)) return 0;
         if (start.score != 0 && stop.score != 0 && HasSpanOfUpcEWithAddOn(startUnit, stopUnit)) {
             start.score /= 2;
             stop.score /= 2;
         }
-        if (HasTooManyElements(start.element, stop.element)) return 0;
         const int score = std::min(Weigh(start.score, stop.score, characterScore), kMostRowScore);
         return IsTooWide(row, start.element, stop.element) ? score / 2 : score;
     }
 
 private:
     int ScoreOf(int unit) const { return unit < 0 ? 0 : mDecoder.mUnits[unit].mCandidates[0].mScore; }
+
+    // Stripes hold the guards of EAN and UPC codes anywhere. With the longest add-on a code still has fewer elements.
+    bool HasTooManyElements(int elements) const {
+        constexpr int kMost = 95, kMostOfUpcE = 70;
+        const uint64_t eanUpc = mFormat & kEanUpcFormats;
+        return eanUpc != 0 && elements > (eanUpc == BF_UPC_E ? kMostOfUpcE : kMost);
+    }
 
     // UPC-E begins like the other EAN and UPC codes, and an add-on may end like them.
     bool HasSpanOfUpcEWithAddOn(int startUnit, int stopUnit) const {
@@ -86,13 +93,6 @@ private:
         if (mFormat != BF_MSI_CODE) return static_cast<int>((startScore + stopScore) * mWeight);
         const double start = startScore * kEndShare + characterScore, stop = stopScore * kEndShare + characterScore;
         return static_cast<int>((stop * 0.5 + start * 0.5) * mWeight);
-    }
-
-    // Stripes hold the guards of EAN and UPC codes everywhere, far more of them than such a code with its add-on.
-    bool HasTooManyElements(int firstElement, int lastElement) const {
-        constexpr int kMost = 95, kMostOfUpcE = 70;
-        if (!(mFormat & kEanUpcFormats)) return false;
-        return lastElement - firstElement + 1 > (mFormat == BF_UPC_E ? kMostOfUpcE : kMost);
     }
 
     // More modules between the ends than an EAN or UPC code has.

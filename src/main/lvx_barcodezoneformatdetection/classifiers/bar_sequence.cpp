@@ -189,8 +189,8 @@ private:
             if (pass == kModes || !mRecord || mRecord->twoDState != LCS_EXCLUDES_MATRIX_CODES) return true;
             mVerdict = BSV_BORDERLINE;
         }
-        // Spaces far wider than the bars: strokes, not bars. Some letters of Code 128 have two modules more, give or take
-        // what the pixels leave open.
+        // Spaces far wider than the bars: strokes, not bars. Some letters of Code 128 have two modules more, give or
+        // take what the pixels leave open.
         constexpr float kPixelTolerance = 0.5f;
         return pass != kWideBands && mBars.share >= 0.5f &&
                mSpaces.mean - mBars.mean > 2 * std::max(mNarrowEstimate, mBars.mean) + kPixelTolerance;

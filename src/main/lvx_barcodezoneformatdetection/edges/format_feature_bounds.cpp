@@ -52,6 +52,28 @@ bool CanBeMeasured(const OV_LineSegmentEnhanced& line, const OVMatrix& image) {
     return line.GetRealLength() > kShortest && !line.IsOutOfBounds(image.GetCols(), image.GetRows());
 }
 
+// How far the ends of an Aztec zone's edge lie from the middle of the bull's-eye, across the edge, in modules.
+struct EdgeDistances {
+    float atStart = 0, atEnd = 0;
+    float DifferenceFrom(float distance) const {
+        return std::max(std::abs(atStart - distance), std::abs(atEnd - distance));
+    }
+};
+
+EdgeDistances MeasureFromBullseye(const OV_LineSegmentEnhanced& edge, const AztecInfo& bullseye, int edgeIndex) {
+    // The mean of the two sides of the bull's-eye that run along the edge.
+    const OVQuadPoints& square = bullseye.corners;
+    const int a = edgeIndex, b = (a + 1) % 4, c = (a + 2) % 4, d = (a + 3) % 4;
+    const double alongX = double(square[b].x) - square[a].x + square[c].x - square[d].x;
+    const double alongY = double(square[b].y) - square[a].y + square[c].y - square[d].y;
+    const double unit = std::hypot(alongX, alongY) * bullseye.moduleSize;
+    const auto distanceTo = [&](const OVPoint_<int>& point) {
+        const double across = alongX * (point.y - bullseye.centreY) - alongY * (point.x - bullseye.centreX);
+        return unit > 0 ? static_cast<float>(std::abs(across) / unit) : 0;
+    };
+    return {distanceTo(edge.GetStartPoint()), distanceTo(edge.GetEndPoint())};
+}
+
 // Lines that lead through the half's middle from the zone's inside to some modules beyond the edge.
 float MeasureBeyondEnd(const OV_LineSegmentEnhanced& half, const OV_LineSegmentEnhanced& opposite, float reach,
                        const OVMatrix& image) {
@@ -78,6 +100,33 @@ float CalcLineBandRatio(const OVMatrix& image, const OV_LineSegmentEnhanced& lin
     return ratio;
 }
 
+void CentreOnBullseye(LVX_CodeArea& area) {
+    constexpr float kLargestDifference = 1.5f;  // modules; perspective takes up to one
+    const AztecInfo& bullseye = area.aztec;
+    if (!(bullseye.moduleSize > 0)) return;
+    OVQuadEdges& edges = area.GetEdges();
+    EdgeDistances distances[4];
+    std::vector<float> all;
+    for (int i = 0; i < 4; ++i) {
+        distances[i] = MeasureFromBullseye(edges[i], bullseye, i);
+        all.insert(all.end(), {distances[i].atStart, distances[i].atEnd});
+    }
+    std::sort(all.begin(), all.end());
+    const float halfSide = all[all.size() / 2];
+    const auto isMisplaced = [&](int i) { return distances[i].DifferenceFrom(halfSide) > kLargestDifference; };
+    const auto beyondMiddle = [&](const OVPoint_<int>& point) {
+        return OVPoint_<int>(MathUtils::round(2 * bullseye.centreX - static_cast<float>(point.x)),
+                             MathUtils::round(2 * bullseye.centreY - static_cast<float>(point.y)));
+    };
+    for (int i = 0; i < 4; ++i) {
+        const int opposite = (i + 2) % 4;
+        if (!isMisplaced(i) || isMisplaced(opposite)) continue;
+        edges[i].SetVertices(beyondMiddle(edges[opposite].GetStartPoint()),
+                             beyondMiddle(edges[opposite].GetEndPoint()));
+    }
+    area.InitQuad();
+}
+
 void CodeAreaBoundDetector::AdjustBoundsByBarcodeFormatFeature(const OVQuadEdges* edgesAtPassStart) {
     const FunctionLog log(5, "AdjustBoundsByBarcodeFormatFeature");
     if (edgesAtPassStart && mCodeArea->formats.IsFormat(BFG_DATABAR)) {
@@ -85,6 +134,8 @@ void CodeAreaBoundDetector::AdjustBoundsByBarcodeFormatFeature(const OVQuadEdges
         if (mCodeArea->dataBar.stacked) ReachStackedRows();
     } else if (mCodeArea->formats.IsFormat(BFG_QR)) {
         RefineQRByFinders();
+    } else if (mCodeArea->formats.IsFormat(BFG_AZTEC)) {
+        CentreOnBullseye(*mCodeArea);
     }
 }
 

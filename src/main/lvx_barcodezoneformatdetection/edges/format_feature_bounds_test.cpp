@@ -52,5 +52,33 @@ TEST(DataBarClearance, ComparesTheEndsWithTheFinderPatterns) {
     }
 }
 
+TEST(CentreOnBullseye, MovesEdgesThatStoppedShort) {
+    constexpr float kModule = 10;
+    constexpr int kTolerance = 2;  // pixels
+    const OVQuadPoints whole = {{{100, 100}, {330, 100}, {330, 330}, {100, 330}}};
+    struct Case {
+        const char* name;
+        OVQuadPoints found, expected;
+    };
+    const OVQuadPoints inPerspective = {{{100, 100}, {330, 108}, {330, 322}, {100, 330}}};
+    for (const Case& c : std::vector<Case>{
+             {"whole", whole, whole},
+             {"an edge too far inside", {{{100, 100}, {270, 100}, {270, 330}, {100, 330}}}, whole},
+             {"a corner cut off", {{{100, 100}, {330, 100}, {330, 330}, {140, 330}}}, whole},
+             {"two edges too far inside", {{{150, 100}, {330, 100}, {330, 280}, {150, 280}}}, whole},
+             {"perspective", inPerspective, inPerspective},
+         }) {
+        LVX_CodeArea area(430, 430);
+        area.SetVertices(c.found);
+        area.aztec.moduleSize = kModule;
+        area.aztec.centreX = area.aztec.centreY = 215;
+        area.aztec.corners = {{{170, 170}, {260, 170}, {260, 260}, {170, 260}}};
+        CentreOnBullseye(area);
+        for (size_t i = 0; i < 4; ++i) {
+            EXPECT_LE(area.GetVertices()[i].DistanceTo(c.expected[i]), kTolerance) << c.name << ", corner " << i;
+        }
+    }
+}
+
 }  // namespace
 }  // namespace orvane::lvx

@@ -4,8 +4,8 @@
 
 namespace orvane::lvx {
 
-// Lines along the first and the last bar of a GS1 DataBar code, as most of the rows show them. The code area's own sides
-// may have print or a frame inside; they are taken where too few rows tell.
+// Lines along the first and the last bar of a GS1 DataBar code, as most of the rows show them. The code area's own
+// sides may have print or a frame inside; they are taken where too few rows tell.
 struct DataBarSides {
     DataBarSides(const LVXOnedDecoderBase& decoder, const LVXOnedDecoderBase::Rows& rows);
     OV_LineSegmentEnhanced left, right;

@@ -13,10 +13,10 @@ public:
 
     // Steps on, halving the step whenever the bars are lost, until it is below the least one. Tells whether it moved.
     bool Slide(int direction, int& step, int leastStep);
-    // The same for a code that may lean: the line is turned as the upper or the lower edge of the area stands, whichever
-    // lets it get farther.
+    // The same for a code that may lean: the line is turned as the upper or the lower edge of the area stands,
+    // whichever lets it get farther.
     bool SlideOut(int direction, int step, int leastStep, const LVX_CodeArea& area);
-    void CompareTurned(double degrees);  // with what the line crosses turned at its first place
+    void CompareTurned(double degrees);                   // with what the line crosses turned at its first place
     int CompareAt(int direction, double distance) const;  // 0..100
 
     const OV_LineSegmentEnhanced& GetLine() const { return mLine; }

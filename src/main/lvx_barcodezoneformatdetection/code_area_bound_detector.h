@@ -85,6 +85,9 @@ private:
     bool HasFinderPattern(int corner) const;
 
     void AdjustBoundsByLargeStep();
+    void FindLastRows();
+    bool MoveBeyondRow(int edgeIndex);
+    bool MoveBeyondShortRow(int edgeIndex);
     bool ExtendEdges();
     void LimitExtension();
     bool AdjustBounds(const std::vector<int>& edges, const std::vector<int>& others);

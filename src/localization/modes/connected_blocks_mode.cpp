@@ -195,7 +195,7 @@ private:
     Areas TakeApart(const LVX_CodeArea& area) const {
         constexpr float kMostGrowth = 1.5f;
         Areas codes = LVX1DContourLocator(&mContours, mZones.formats).SplitAtWideGaps(area);
-        if (codes.size() != 1 || codes[0]->contourLocatorValues.size() < area.contourLocatorValues.size()) return codes;
+        if (codes.size() != 1 || codes[0]->sourceBlocks.size() < area.sourceBlocks.size()) return codes;
         if (area.GetOrientationLength() < kMostGrowth * codes[0]->GetOrientationLength()) return {};
         codes[0]->allowEdgeExtension = false;
         return codes;

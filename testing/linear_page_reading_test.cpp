@@ -571,16 +571,26 @@ TEST(LinearPageReading, LongGuardsAreReadAtEveryAngle) {
 
 // Rows of a stacked symbol end with any finder, and a row of one pair begins with the finder that it ends with.
 TEST(LinearPageReading, StackedDataBarOfAnyShapeIsReadWhole) {
+    struct Shape {
+        const char *columns, *data, *text;
+        int rows;
+    };
+    constexpr double kModule = 2.5;
+    constexpr int kRowHeight = 34, kSeparatorHeight = 3;
     std::mt19937 random(TestSeed(3));
     PageReader reader(1);
-    for (const auto& [columns, data, text] : std::vector<std::array<const char*, 3>>{
-             {"--cols=4", "[01]95012345678903[10]ABCDEF", "019501234567890310ABCDEF"},
-             {"--cols=1", "[10]NUYUG9XP", "10NUYUG9XP"},
-             {"--cols=1", "[01]95012345678903[10]7PT0RFVL0", "0195012345678903107PT0RFVL0"}}) {
-        const SymbolPicture picture = MakePicture(DrawSymbol({"81", data, {columns}}), {.modulePixels = 3}, random);
+    for (const auto& [columns, data, text, rows] :
+         std::vector<Shape>{{"--cols=4", "[01]95012345678903[10]ABCDEF", "019501234567890310ABCDEF", 2},
+                            {"--cols=1", "[10]NUYUG9XP", "10NUYUG9XP", 4},
+                            {"--cols=2", "[10]UP78WMQWGG", "10UP78WMQWGG", 2},
+                            {"--cols=1", "[01]95012345678903[10]7PT0RFVL0", "0195012345678903107PT0RFVL0", 6}}) {
+        const int height = rows * (kRowHeight + kSeparatorHeight) - kSeparatorHeight;
+        const SymbolPicture picture =
+            MakePicture(DrawSymbol({"81", data, {columns}}, height), {.modulePixels = kModule}, random);
         const std::vector<ReadCode> codes = reader.Read(picture.image);
         ASSERT_EQ(codes.size(), 1u) << data;
         EXPECT_EQ(codes[0].text, text);
+        EXPECT_LE(LargestCornerDistance(picture.corners, codes[0].corners), 2 * kModule) << data;
     }
 }
 

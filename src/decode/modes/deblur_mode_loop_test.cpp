@@ -238,6 +238,19 @@ TEST(DeblurModeLoop, LocalizationImageIsReadOnce) {
     EXPECT_FALSE(tree.Decode());
 }
 
+TEST(DeblurModeLoop, OnlyPoorContrastIsEqualized) {
+    Look faint;
+    faint.dark = 110;
+    faint.light = 150;
+    for (const bool isFaint : {false, true}) {
+        Decoding decoding;
+        decoding.modes = {DM_BASED_ON_LOC_BIN, DM_GRAY_EQUALIZATION};
+        ZoneTree tree(DrawZone("contrast", isFaint ? faint : Look{}), decoding);
+        tree.barcode->locBinTried = true;
+        EXPECT_EQ(static_cast<bool>(tree.Decode()), isFaint);
+    }
+}
+
 TEST(DeblurModeLoop, TheUnitHoldsOneBarcode) {
     ZoneTree tree(DrawZone("one barcode", {}), {});
     ASSERT_TRUE(tree.Decode());

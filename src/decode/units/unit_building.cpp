@@ -149,19 +149,21 @@ void CompleteEanUpcUnits(const PreparedMode& mode, uint64_t formats, Units& unit
     }
 }
 
-// Once the elements of an EAN or UPC code are settled, nothing else is looked for.
-uint64_t LimitToSettledCode(const PreparedMode& mode) {
+// Once the elements of an EAN or UPC code are settled, nothing else is looked for. Few formats have even bars.
+uint64_t LimitFormats(const PreparedMode& mode) {
     const auto& records = mode.wrapper.grayImageRecords;
     const bool isSettled = std::any_of(records.begin(), records.end(), [](const auto& entry) {
         return entry.second.eanUpcUnitBuilt == 1 && entry.second.elementVerdict == 1;
     });
-    return isSettled && mode.setting.GetMode() != DM_DEEP_ANALYSIS ? mode.formats & kEanUpcFormats : mode.formats;
+    if (isSettled && mode.setting.GetMode() != DM_DEEP_ANALYSIS) return mode.formats & kEanUpcFormats;
+    const uint64_t filter = HasBars(mode.codeArea) ? mode.codeArea.formatFilter : 0;
+    return filter != 0 ? mode.formats & filter : mode.formats;
 }
 
 }  // namespace
 
 bool BuildModeDecodeUnits(const PreparedMode& mode, UnitBuildingState& state, std::vector<MultiThreadUnit>& units) {
-    const uint64_t formats = LimitToSettledCode(mode);
+    const uint64_t formats = LimitFormats(mode);
     state.rowCache = MakeOVRefOfObject<ScanRowCache>();
     int keys = ChooseKeys(mode, state);
     if (!UpdateLinearFormats(mode, state, formats)) return false;

@@ -194,6 +194,7 @@ private:
     // after the whole zone: a damaged code may have wide gaps too.
     Areas TakeApart(const LVX_CodeArea& area) const {
         constexpr float kMostGrowth = 1.5f;
+        if (area.formatFilter != 0) return {};  // stripes, one of which is missing
         Areas codes = LVX1DContourLocator(&mContours, mZones.formats).SplitAtWideGaps(area);
         if (codes.size() != 1 || codes[0]->sourceBlocks.size() < area.sourceBlocks.size()) return codes;
         if (area.GetOrientationLength() < kMostGrowth * codes[0]->GetOrientationLength()) return {};

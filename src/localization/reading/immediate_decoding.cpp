@@ -79,6 +79,26 @@ bool HasEdgesOnThoseOf(const LocalizedBarcodeObject& object, const LVX_CodeArea&
     return true;
 }
 
+// Whether the object is a lower band of bars that a plainly linear zone holds from end to end. Few bars are often cut
+// in the wrong place, and the band may be the better cut.
+bool IsBandOfBars(const LocalizedBarcodeObject& object, const LVX_CodeArea& zone) {
+    constexpr int kMostOfShortCode = 35;  // runs
+    if (zone.linearClassificationState != LCS_EXCLUDES_MATRIX_CODES || zone.linearRunCount <= kMostOfShortCode) {
+        return false;
+    }
+    const OVQuadPoints& corners = object.GetVertices();
+    const auto holds = [&](const OVPoint_<int>& corner) {
+        return zone.CalcPointPositionRelation(corner, kTolerance) != QPR_OUTSIDE;
+    };
+    const auto endsAt = [&](int edge) {
+        return std::count_if(corners.begin(), corners.end(), [&](const OVPoint_<int>& corner) {
+                   return std::abs(zone.GetEdges()[edge].CalcDistanceToPoint(corner)) < kTolerance;
+               }) == 2;
+    };
+    const int firstEnd = zone.directionState == RD_ALONG_SECOND_EDGE ? 0 : 1;
+    return std::all_of(corners.begin(), corners.end(), holds) && endsAt(firstEnd) && endsAt((firstEnd + 2) % 4);
+}
+
 class Screening {
 public:
     Screening(const LVX_CodeAreaDecoder& decoder, const LocalizedBarcodeObject& object)
@@ -137,7 +157,8 @@ private:
         if (!Touches(other, mCentre)) return;
         bool isExact = false;
         if (!IsSameCodeArea(other, mObject, kTolerance, kTolerance, &isExact, true) &&
-            !(mObject.formats.HasAnyFormat(BFG_LINEAR) && HasEdgesOnThoseOf(mObject, other))) {
+            !(mObject.formats.HasAnyFormat(BFG_LINEAR) &&
+              (HasEdgesOnThoseOf(mObject, other) || IsBandOfBars(mObject, other)))) {
             return;
         }
         const bool hasSameGroups = other.formats.IsFormat(mObject.formats.groups);

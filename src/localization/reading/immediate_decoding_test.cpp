@@ -205,6 +205,34 @@ TEST_F(ImmediateDecoding, RepeatedZonesAreReadOnce) {
     }
 }
 
+// A later search often finds them lower.
+TEST_F(ImmediateDecoding, BarsThatWereTriedTwiceAreLeft) {
+    struct Case {
+        const char* name;
+        int runs, right, top;
+        LinearClassificationState state;
+        Groups attempts;
+    };
+    for (const Case& c : {
+             Case{"lower bands", 60, 190, 120, LCS_EXCLUDES_MATRIX_CODES, {}},
+             Case{"of a short code", 30, 190, 120, LCS_EXCLUDES_MATRIX_CODES, {BFG_LINEAR}},
+             Case{"of what may be a matrix code", 60, 190, 120, LCS_MAY_BE_MATRIX_CODE, {BFG_LINEAR}},
+             Case{"fewer bars", 60, 170, 120, LCS_EXCLUDES_MATRIX_CODES, {BFG_LINEAR}},
+             Case{"higher bars", 60, 190, 60, LCS_EXCLUDES_MATRIX_CODES, {BFG_LINEAR}},
+         }) {
+        cache = record->phaseCache = SourceImagePhaseCache::CreateInPool(record->sourceImageObject->GetHashID(), pool);
+        for (const int x : {100, 101}) {
+            const auto earlier = Zone(BFG_LINEAR, x);
+            earlier->linearClassificationState = c.state;
+            earlier->linearRunCount = c.runs;
+            Publish(earlier);
+        }
+        const auto zone = Zone(BFG_LINEAR);
+        zone->SetVertices({{{100, c.top}, {c.right, c.top}, {c.right, 180}, {100, 180}}});
+        EXPECT_EQ(Attempts(zone), c.attempts) << c.name;
+    }
+}
+
 TEST_F(ImmediateDecoding, FormatsReadOftenEnoughAreLeftOut) {
     ASSERT_EQ(GetRemainingFormats(task, output) & BF_QR_CODE, BF_QR_CODE);
     LVX_BarcodeFormatSpecification& specification = *task.FindFormatSpecification(BF_QR_CODE);

@@ -53,6 +53,7 @@ private:
     void PrepareInitialEdges();
     void PlaceCrossInStatisticsZone();
     bool SettleWithoutLargeStep();
+    void StraightenTimingEdges();
     bool HasKeptSides() const;
     bool VerifyAllEdges();
     bool AreAllEdgesVerified() const;
@@ -84,6 +85,9 @@ private:
     bool HasFinderPattern(int corner) const;
 
     void AdjustBoundsByLargeStep();
+    void FindLastRows();
+    bool MoveBeyondRow(int edgeIndex);
+    bool MoveBeyondShortRow(int edgeIndex);
     bool ExtendEdges();
     void LimitExtension();
     bool AdjustBounds(const std::vector<int>& edges, const std::vector<int>& others);

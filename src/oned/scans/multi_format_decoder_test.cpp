@@ -110,6 +110,21 @@ TEST(MultiFormatDecoder, FamiliesHoldTheirFormats) {
     }
 }
 
+TEST(MultiFormatDecoder, GuardsFarApartMakeNoEanCode) {
+    const cv::Mat code = testing::DrawSymbol({"13", "590123412345", {"--guarddescent=0"}}, 30).modules;
+    const cv::Mat space(code.rows, 1, CV_8U, cv::Scalar(255));
+    cv::Mat two;
+    cv::hconcat(std::vector<cv::Mat>{code, space, code}, two);
+    for (const cv::Mat& modules : {code, two}) {
+        testing::LinearZone zone(DrawZone({modules, {}}, 4, 0));
+        const Entries entries = ScoreZone(zone, {});
+        const bool isLikely = std::any_of(entries.begin(), entries.end(), [](const FormatDecodeStat& entry) {
+            return (entry.format & kEanUpcAFormats) && BestConfidence(entry) > 0;
+        });
+        EXPECT_EQ(isLikely, modules.cols == code.cols);
+    }
+}
+
 TEST(MultiFormatDecoder, SureFormatsRuleOutOthers) {
     const auto score = [](const char* symbology, const char* text) {
         testing::LinearZone zone(DrawZone(testing::DrawSymbol({symbology, text, {}}, 30), 4, 0));

@@ -90,9 +90,13 @@ public:
 
     bool HasWidths() const { return mBarMode >= 0 && mSpaceMode >= 0; }
     float MeanMode() const { return (mBarMode + mSpaceMode) / 2.0f; }
+    // Nearly all bars have one width, and all spaces. Codes of most formats have others at their ends at least.
+    bool IsEven() const { return mIsEven; }
 
     BarSequenceVerdict Run(bool skipFirstTest, bool enable) {
+        constexpr float kEven = 0.95f;
         MeasureModes();
+        mIsEven = std::min(mBars.share, mSpaces.share) >= kEven;
         if (!enable || HasTwoBarWidths()) return BSV_ACCEPTED;
         if (!skipFirstTest && Refuses(kModes)) return BSV_REFUSED;
         if (std::max(mBarMode, mSpaceMode) >= 2 && (mBarMode < 4 || mSpaceMode < 4)) {
@@ -185,8 +189,8 @@ private:
             if (pass == kModes || !mRecord || mRecord->twoDState != LCS_EXCLUDES_MATRIX_CODES) return true;
             mVerdict = BSV_BORDERLINE;
         }
-        // Spaces far wider than the bars: strokes, not bars. Some letters of Code 128 have two modules more, give or take
-        // what the pixels leave open.
+        // Spaces far wider than the bars: strokes, not bars. Some letters of Code 128 have two modules more, give or
+        // take what the pixels leave open.
         constexpr float kPixelTolerance = 0.5f;
         return pass != kWideBands && mBars.share >= 0.5f &&
                mSpaces.mean - mBars.mean > 2 * std::max(mNarrowEstimate, mBars.mean) + kPixelTolerance;
@@ -201,6 +205,7 @@ private:
     int mSmallWidth, mBarMode, mSpaceMode;
     bool mHasWideBarBand = true;
     BandShare mBars, mSpaces;
+    bool mIsEven = false;
     BarSequenceVerdict mVerdict = BSV_ACCEPTED;
 };
 
@@ -290,6 +295,7 @@ BarSequenceVerdict AnalyzeBarSequence(RunWidthHistogram& bars, RunWidthHistogram
     SortByFrequency(spaces);
     if (record) {
         if (verdict == BSV_REFUSED) record->isOned = false;
+        record->isEven = test.IsEven();
         record->moduleSize = narrowEstimate > 0 ? narrowEstimate : test.MeanMode();
     }
     return verdict;

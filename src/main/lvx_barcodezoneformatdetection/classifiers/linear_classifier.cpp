@@ -50,6 +50,7 @@ void OneDBarcodeClassifier::AddLinear(LVX_CodeArea& codeArea) const {
     formats.AddFormats(BFG_LINEAR);
     formats.SetConfidence(BFG_LINEAR, static_cast<uint8_t>(mScan->averageSimilarity));
     codeArea.linearCheckResult = mScan->barSequenceResult;
+    codeArea.formatFilter = mScan->formatFilter;
     if (mScan->twoDState == LCS_EXCLUDES_MATRIX_CODES) {
         if (mScan->averageRunCount > kMostRunsOfPDF417 && mScan->averageBarCount > kMostBarsOfPDF417) {
             formats.RemoveFormats(BFG_PDF417);

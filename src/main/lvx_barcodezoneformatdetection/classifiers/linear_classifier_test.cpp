@@ -10,8 +10,8 @@ namespace {
 
 using namespace orvane::testing;
 
-bool Classify(const SymbolZone& zone) {
-    OneDBarcodeClassifier classifier(zone.image.get(), *zone.area, 0);
+bool Classify(const SymbolZone& zone, uint64_t enabledFormats = 0) {
+    OneDBarcodeClassifier classifier(zone.image.get(), *zone.area, enabledFormats);
     classifier.ComputeFeatures();
     return classifier.UpdateCodeArea(*zone.area);
 }
@@ -54,6 +54,25 @@ TEST(LinearClassifier, JudgesLongCodesPieceByPiece) {
     DrawnSymbol halfStripes = code;
     for (int x = 0; x < code.modules.cols / 2; ++x) halfStripes.modules.col(x) = x % 2 == 0 ? 0 : 255;
     EXPECT_FALSE(Classify(SymbolZone(MakePicture(halfStripes, {}, random), BFG_LINEAR)));
+}
+
+TEST(LinearClassifier, KeepsStripesForFormatsWithEvenBars) {
+    std::mt19937 random(TestSeed(3));
+    struct Case {
+        const char* name;
+        DrawnSymbol symbol;
+        uint64_t formats;
+    };
+    for (const Case& c : std::vector<Case>{
+             {"stripes", Stripes(81), BF_TELEPEN},
+             {"few stripes, like an add-on", Stripes(25), 0},
+             {"MSI code of many zeros", DrawSymbol({"47", "20800001", {}}), 0},
+             {"Code 128", DrawSymbol({"20", "Any format", {}}), 0},
+         }) {
+        const SymbolZone zone(MakePicture(c.symbol, {}, random), BFG_LINEAR);
+        EXPECT_TRUE(Classify(zone, BF_ONED | BF_TELEPEN)) << c.name;
+        EXPECT_EQ(zone.area->formatFilter, c.formats) << c.name;
+    }
 }
 
 TEST(LinearClassifier, DropsWhatHasNoBars) {

@@ -38,6 +38,8 @@ struct OneDScanRecord {
     int averageBarCount = INT_MIN;
     float moduleSize = std::numeric_limits<float>::min();  // pixels
     float averageSimilarity = 0;
+    bool isEven = false;        // nearly all bars have one width, and all spaces
+    uint64_t formatFilter = 0;  // the only formats that such even bars may have; 0 = any
 
 private:
     float ProbeForThinPrint();
@@ -50,7 +52,7 @@ private:
     void TestWholeLines(const std::vector<const OV_BinaryImageProbeLine*>& lines, int runCount, float narrowEstimate,
                         bool enableSequenceTest);
     void JudgeWidths(RunWidthHistogram& bars, RunWidthHistogram& spaces, int runCount, float narrowEstimate,
-                     bool mayBeUniform, bool enableSequenceTest);
+                     uint64_t uniformFormats, bool enableSequenceTest);
     float CountTolerance() const { return looseMatching ? kLooseCount : kStrictCount; }
 
     std::array<int, 4> mSimilarities{};  // of lines k and k + 1

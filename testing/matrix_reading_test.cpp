@@ -337,6 +337,15 @@ TEST(MatrixReading, ShortSidesOfTheNarrowestDataMatrix) {
     }
 }
 
+TEST(MatrixReading, DataMatrixWithHiddenTimingPatterns) {
+    PageReader reader(4);
+    const Look look{.modulePixels = 8, .blurModules = 0.6, .noiseSigma = 2, .marginModules = 12};
+    for (const char* text : {"b0E2cE0BfhHg23aAc231DhEa968a", "edeHFbadaB6c7DGHbgF2F", "g52Dbd5G05DAcgbh3B94c"}) {
+        std::mt19937 random(1);
+        EXPECT_EQ(ReadOnly(reader, MakePicture(DrawSymbol({"71", text, {}}), look, random).image), text);
+    }
+}
+
 TEST(SlowMatrixReading, DataMatrixOfEverySize) {
     std::vector<int> versions;
     for (int version = 1; version <= 48; ++version) versions.push_back(version);

@@ -22,12 +22,15 @@ void SetUp(OV_SectionBase& section, int type, OV_LMRParameter* parameter, uint64
 
 BarcodeLocalizationSection::BarcodeLocalizationSection(OV_LMRParameter* parameter, uint64_t barcodeFormats)
     : OV_SectionBase(parameter) {
-    SetUp(*this, kSectionType, parameter, barcodeFormats, {22, 23});
+    SetUp(*this, kSectionType, parameter, barcodeFormats,
+          {LVX_LocalizeCandidateBarcodesStage::kStageType, OV_StageBase::kBareStageType});
 }
 
 BarcodeDecodingSection::BarcodeDecodingSection(OV_LMRParameter* parameter, uint64_t barcodeFormats)
     : OV_SectionBase(parameter) {
-    SetUp(*this, kSectionType, parameter, barcodeFormats, {25, 27, 24, 26});
+    SetUp(*this, kSectionType, parameter, barcodeFormats,
+          {LVX_ComplementBarcodeStage::kStageType, LVX_DecodeBarcodesStage::kStageType,
+           LVX_ResistDeformationStage::kStageType, LVX_ScaleBarcodeImageStage::kStageType});
 }
 
 }  // namespace orvane

@@ -104,33 +104,29 @@ private:
 const std::vector<std::string>& GetDefaultDecoderModelNames();
 
 // A section's stage; null without one.
-template <class Stage>
-Stage* GetStageAs(const OV_SectionBase* section, int stageType) {
-    return section ? dynamic_cast<Stage*>(section->GetStage(stageType)) : nullptr;
-}
 inline OV_ScaleImageStage* GetScaleImageStage(const OV_SectionBase* section) {
-    return GetStageAs<OV_ScaleImageStage>(section, 1);
+    return GetStageAs<OV_ScaleImageStage>(section);
 }
 inline OV_TransformGrayscaleStage* GetTransformGrayscaleStage(const OV_SectionBase* section) {
-    return GetStageAs<OV_TransformGrayscaleStage>(section, 3);
+    return GetStageAs<OV_TransformGrayscaleStage>(section);
 }
 inline OV_EnhanceGrayscaleStage* GetEnhanceGrayscaleStage(const OV_SectionBase* section) {
-    return GetStageAs<OV_EnhanceGrayscaleStage>(section, 4);
+    return GetStageAs<OV_EnhanceGrayscaleStage>(section);
 }
 inline LVX_LocalizeCandidateBarcodesStage* GetLocalizeCandidateBarcodesStage(const OV_SectionBase* section) {
-    return GetStageAs<LVX_LocalizeCandidateBarcodesStage>(section, LVX_LocalizeCandidateBarcodesStage::kStageType);
+    return GetStageAs<LVX_LocalizeCandidateBarcodesStage>(section);
 }
 inline LVX_ResistDeformationStage* GetResistDeformationStage(const OV_SectionBase* section) {
-    return GetStageAs<LVX_ResistDeformationStage>(section, LVX_ResistDeformationStage::kStageType);
+    return GetStageAs<LVX_ResistDeformationStage>(section);
 }
 inline LVX_ComplementBarcodeStage* GetComplementBarcodeStage(const OV_SectionBase* section) {
-    return GetStageAs<LVX_ComplementBarcodeStage>(section, LVX_ComplementBarcodeStage::kStageType);
+    return GetStageAs<LVX_ComplementBarcodeStage>(section);
 }
 inline LVX_ScaleBarcodeImageStage* GetScaleBarcodeImageStage(const OV_SectionBase* section) {
-    return GetStageAs<LVX_ScaleBarcodeImageStage>(section, LVX_ScaleBarcodeImageStage::kStageType);
+    return GetStageAs<LVX_ScaleBarcodeImageStage>(section);
 }
 inline LVX_DecodeBarcodesStage* GetDecodeBarcodesStage(const OV_SectionBase* section) {
-    return GetStageAs<LVX_DecodeBarcodesStage>(section, LVX_DecodeBarcodesStage::kStageType);
+    return GetStageAs<LVX_DecodeBarcodesStage>(section);
 }
 
 }  // namespace orvane

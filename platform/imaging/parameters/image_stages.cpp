@@ -31,7 +31,7 @@ int OV_ModeListStage<Mode>::SetModes(const std::vector<Mode>& modes) {
     return EC_OK;
 }
 
-OV_ScaleImageStage::OV_ScaleImageStage() : OV_StageBase(1), mSetting(IST_REDUCE) {}
+OV_ScaleImageStage::OV_ScaleImageStage() : OV_StageBase(kStageType), mSetting(IST_REDUCE) {}
 
 void OV_ScaleImageStage::UpdateJsonValue(bool writeAll) {
     OV_StageBase::UpdateJsonValue(writeAll);
@@ -52,12 +52,13 @@ template class OV_ModeListStage<OV_GrayscaleEnhancementModeSetting>;
 template class OV_ModeListStage<OV_BinarizationModeSetting>;
 template class OV_ModeListStage<OV_RegionPredetectionModeSetting>;
 
-OV_ConvertToGrayscaleStage::OV_ConvertToGrayscaleStage() : OV_ModeListStage(2, "ColourConversionModes") {}
-OV_TransformGrayscaleStage::OV_TransformGrayscaleStage() : OV_ModeListStage(3, "GrayscaleTransformationModes") {}
-OV_EnhanceGrayscaleStage::OV_EnhanceGrayscaleStage() : OV_ModeListStage(4, "GrayscaleEnhancementModes") {}
-OV_BinarizeImageStage::OV_BinarizeImageStage() : OV_ModeListStage(5, "BinarizationModes") {}
-OV_PredetectRegionsStage::OV_PredetectRegionsStage() : OV_ModeListStage(6, "RegionPredetectionModes") {}
-OV_DetectShortLinesStage::OV_DetectShortLinesStage() : OV_StageBase(11) {}
-OV_AssembleLinesStage::OV_AssembleLinesStage() : OV_StageBase(12) {}
+OV_ConvertToGrayscaleStage::OV_ConvertToGrayscaleStage() : OV_ModeListStage(kStageType, "ColourConversionModes") {}
+OV_TransformGrayscaleStage::OV_TransformGrayscaleStage()
+    : OV_ModeListStage(kStageType, "GrayscaleTransformationModes") {}
+OV_EnhanceGrayscaleStage::OV_EnhanceGrayscaleStage() : OV_ModeListStage(kStageType, "GrayscaleEnhancementModes") {}
+OV_BinarizeImageStage::OV_BinarizeImageStage() : OV_ModeListStage(kStageType, "BinarizationModes") {}
+OV_PredetectRegionsStage::OV_PredetectRegionsStage() : OV_ModeListStage(kStageType, "RegionPredetectionModes") {}
+OV_DetectShortLinesStage::OV_DetectShortLinesStage() : OV_StageBase(kStageType) {}
+OV_AssembleLinesStage::OV_AssembleLinesStage() : OV_StageBase(kStageType) {}
 
 }  // namespace orvane

@@ -392,8 +392,12 @@ int OV_LMRParameter::CreateDefaultImageParameter(int taskType) {
     auto parameter = MakeOVRefOfObject<OV_ImageParameter>();
     parameter->SetName(name);
     OV_StageFactory stages(this);
-    for (int type : {1, 2, 3, 4, 5}) parameter->UpdateStage(stages.CreateStage(type));
-    static_cast<OV_ScaleImageStage*>(parameter->GetStage(1))
+    for (int type : {OV_ScaleImageStage::kStageType, OV_ConvertToGrayscaleStage::kStageType,
+                     OV_TransformGrayscaleStage::kStageType, OV_EnhanceGrayscaleStage::kStageType,
+                     OV_BinarizeImageStage::kStageType}) {
+        parameter->UpdateStage(stages.CreateStage(type));
+    }
+    static_cast<OV_ScaleImageStage*>(parameter->GetStage(OV_ScaleImageStage::kStageType))
         ->GetImageScaleSetting()
         ->SetSimplifiedSettingVal(kDefaultEdgeLength);
     return AddParameter(parameter, ImageParameterOptionsKey);

@@ -56,8 +56,8 @@ TEST(LMRParameter, DefaultImageParameterIsReplacedStageByStage) {
         << parameter.GetErrorString();
     OV_RegionPredetectionSection section(&parameter);
     section.SetImageParameterName("DefaultImageParameter");
-    auto* transform = dynamic_cast<OV_TransformGrayscaleStage*>(section.GetStage(3));
-    auto* scale = dynamic_cast<OV_ScaleImageStage*>(section.GetStage(1));
+    auto* transform = GetStageAs<OV_TransformGrayscaleStage>(&section);
+    auto* scale = GetStageAs<OV_ScaleImageStage>(&section);
     ASSERT_TRUE(transform && scale);
     EXPECT_EQ(transform->GetGrayscaleTransformationModes()[0].GetMode(), GTM_INVERTED);
     EXPECT_EQ(scale->GetImageScaleSetting()->GetEdgeLengthThreshold(), 2560);

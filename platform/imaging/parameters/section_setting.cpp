@@ -13,10 +13,18 @@ namespace {
 const std::string kStageKey = "Stage", kSectionKey = "Section", kImageParameterNameKey = "ImageParameterName";
 
 constexpr NamedValue kStages[] = {
-    {"ScaleImage", 1},         {"ConvertToGrayscale", 2}, {"TransformGrayscale", 3},
-    {"EnhanceGrayscale", 4},   {"BinarizeImage", 5},      {"PredetectRegions", 6},
-    {"DetectShortLines", 11},  {"AssembleLines", 12},     {"LocalizeCandidateBarcodes", 22},
-    {"ResistDeformation", 24}, {"ComplementBarcode", 25}, {"ScaleBarcodeImage", 26},
+    {"ScaleImage", OV_ScaleImageStage::kStageType},
+    {"ConvertToGrayscale", OV_ConvertToGrayscaleStage::kStageType},
+    {"TransformGrayscale", OV_TransformGrayscaleStage::kStageType},
+    {"EnhanceGrayscale", OV_EnhanceGrayscaleStage::kStageType},
+    {"BinarizeImage", OV_BinarizeImageStage::kStageType},
+    {"PredetectRegions", OV_PredetectRegionsStage::kStageType},
+    {"DetectShortLines", OV_DetectShortLinesStage::kStageType},
+    {"AssembleLines", OV_AssembleLinesStage::kStageType},
+    {"LocalizeCandidateBarcodes", 22},
+    {"ResistDeformation", 24},
+    {"ComplementBarcode", 25},
+    {"ScaleBarcodeImage", 26},
     {"DecodeBarcodes", 27},
 };
 constexpr NamedValue kSections[] = {{"RegionPredetection", 1}, {"BarcodeLocalization", 2}, {"BarcodeDecoding", 3}};
@@ -43,24 +51,24 @@ void OV_StageBase::BindSetter() {
 
 OVRef<OV_StageBase> OV_StageFactory::CreateStage(int stageType) {
     switch (stageType) {
-        case 1:
+        case OV_ScaleImageStage::kStageType:
             return MakeOVRefOfObject<OV_ScaleImageStage>();
-        case 2:
+        case OV_ConvertToGrayscaleStage::kStageType:
             return MakeOVRefOfObject<OV_ConvertToGrayscaleStage>();
-        case 3:
+        case OV_TransformGrayscaleStage::kStageType:
             return MakeOVRefOfObject<OV_TransformGrayscaleStage>();
-        case 4:
+        case OV_EnhanceGrayscaleStage::kStageType:
             return MakeOVRefOfObject<OV_EnhanceGrayscaleStage>();
-        case 5:
+        case OV_BinarizeImageStage::kStageType:
             return MakeOVRefOfObject<OV_BinarizeImageStage>();
-        case 6:
+        case OV_PredetectRegionsStage::kStageType:
             return MakeOVRefOfObject<OV_PredetectRegionsStage>();
-        case 11:
+        case OV_DetectShortLinesStage::kStageType:
             return MakeOVRefOfObject<OV_DetectShortLinesStage>();
-        case 12:
+        case OV_AssembleLinesStage::kStageType:
             return MakeOVRefOfObject<OV_AssembleLinesStage>();
-        case 23:
-            return MakeOVRefOfObject<OV_StageBase>(stageType);  // without settings
+        case OV_StageBase::kBareStageType:
+            return MakeOVRefOfObject<OV_StageBase>(stageType);
         default:
             return {};
     }

@@ -44,8 +44,7 @@ OVRef<OV_RegionOfInterest> CornersOf(const cv::Rect& pixels) {
 }  // namespace
 
 const OV_RegionPredetectionModeSetting* FindRegionPredetectionMode(const OV_SectionBase& section) {
-    constexpr int kPredetectRegions = 6;
-    const auto* stage = dynamic_cast<const OV_PredetectRegionsStage*>(section.GetStage(kPredetectRegions));
+    const auto* stage = GetStageAs<OV_PredetectRegionsStage>(&section);
     if (!stage) return nullptr;
     for (const OV_RegionPredetectionModeSetting& mode : stage->GetRegionPredetectionModes()) {
         if (mode.GetMode() != RPM_SKIP) return &mode;

@@ -12,32 +12,32 @@ namespace {
 
 // The section's own modes, or one of the default kind where the stage is missing.
 template <class Stage, class Mode>
-std::vector<Mode> ModesOf(const OV_SectionBase& section, int stageType,
-                          const std::vector<Mode>& (Stage::*modes)() const, int defaultMode) {
-    const auto* stage = dynamic_cast<const Stage*>(section.GetStage(stageType));
+std::vector<Mode> ModesOf(const OV_SectionBase& section, const std::vector<Mode>& (Stage::*modes)() const,
+                          int defaultMode) {
+    const auto* stage = GetStageAs<Stage>(&section);
     return stage ? (stage->*modes)() : std::vector<Mode>{Mode(defaultMode)};
 }
 
 std::vector<OV_ColourConversionModeSetting> ColourModesOf(const OV_SectionBase& section) {
-    return ModesOf(section, 2, &OV_ConvertToGrayscaleStage::GetColourConversionModes, CCM_GENERAL);
+    return ModesOf(section, &OV_ConvertToGrayscaleStage::GetColourConversionModes, CCM_GENERAL);
 }
 
 std::vector<OV_GrayscaleTransformationModeSetting> TransformationModesOf(const OV_SectionBase& section) {
-    return ModesOf(section, 3, &OV_TransformGrayscaleStage::GetGrayscaleTransformationModes, GTM_ORIGINAL);
+    return ModesOf(section, &OV_TransformGrayscaleStage::GetGrayscaleTransformationModes, GTM_ORIGINAL);
 }
 
 std::vector<OV_GrayscaleEnhancementModeSetting> EnhancementModesOf(const OV_SectionBase& section) {
-    return ModesOf(section, 4, &OV_EnhanceGrayscaleStage::GetGrayscaleEnhancementModes, GEM_GENERAL);
+    return ModesOf(section, &OV_EnhanceGrayscaleStage::GetGrayscaleEnhancementModes, GEM_GENERAL);
 }
 
 std::vector<OV_BinarizationModeSetting> BinarizationModesOf(const OV_SectionBase& section) {
-    const auto* stage = dynamic_cast<const OV_BinarizeImageStage*>(section.GetStage(5));
+    const auto* stage = GetStageAs<OV_BinarizeImageStage>(&section);
     return stage ? stage->GetBinarizationModes() : std::vector<OV_BinarizationModeSetting>(1);
 }
 
 PN_ColourImageAfterScaling* PushScaledColour(OVParameterTree& tree, const OV_TaskSettingBase& setting,
                                              const OV_SectionBase& section) {
-    auto* stage = dynamic_cast<OV_ScaleImageStage*>(section.GetStage(1));
+    auto* stage = GetStageAs<OV_ScaleImageStage>(&section);
     auto* colour = PushNode<PN_ColourImage>(tree);
     return PushNode<PN_ColourImageAfterScaling>(
         tree, colour, stage ? *stage->GetImageScaleSetting() : OV_ImageScaleSetting(IST_REDUCE),

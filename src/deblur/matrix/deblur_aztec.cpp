@@ -147,9 +147,12 @@ DeblurAztecCode::Preparation DeblurAztecCode::PrepareSymbolRegion() {
 // holds.
 bool DeblurAztecCode::FindLightSquare() {
     constexpr int kLightCode = 1, kStrictScoring = 0, kBandModules = 3;
+    constexpr float kLeastMargin = 2;  // pixels; the search only leads inwards
     const auto& [topLeft, topRight, bottomRight, bottomLeft] = mBullsEye;
-    const PixelRect box = {(topLeft.y + topRight.y) / 2, (bottomRight.y + bottomLeft.y) / 2,
-                           (topLeft.x + bottomLeft.x) / 2, (topRight.x + bottomRight.x) / 2};
+    const int margin = int(std::max(mModuleSize / 2, kLeastMargin));
+    const PixelRect box = Widened({std::min(topLeft.y, topRight.y), std::max(bottomRight.y, bottomLeft.y),
+                                   std::min(topLeft.x, bottomLeft.x), std::max(topRight.x, bottomRight.x)},
+                                  margin, margin);
     BoundaryRefineContext context(mWorkImage.get(), mContourImage);
     float corners[4][2];
     if (!RefineCodeRegionBoundary(context, ClampedToImage(box), kBandModules * MathUtils::round(mModuleSize), true,

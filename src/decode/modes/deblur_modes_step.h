@@ -42,7 +42,7 @@ public:
     DW_DeblurModes(const DW_DeblurModes& other);  // the decoded barcode and the settings only
     ~DW_DeblurModes() override;
 
-    int GetType() const override { return 0x80000; }
+    int GetType() const override { return IRUT_DECODED_BARCODES; }
     CIntermediateResultUnit* Clone() const override;
     CIntermediateResultUnit* Retain() override;
     void Release() override;

@@ -76,8 +76,7 @@ private:
         std::vector<int>& widths = zone.area.scanRunLists.emplace_back();
         for (const SegmentInfo& run : runs) widths.push_back(run.length);
         zone.area.scanGroupIndices.push_back(runs.back().endX - runs.front().startX + 1);
-        zone.area.locatorTransformValues.push_back(
-            {OVPoint_<int>(runs.front().startX, y), OVPoint_<int>(runs.back().endX, y)});
+        zone.area.scanLineEnds.push_back({OVPoint_<int>(runs.front().startX, y), OVPoint_<int>(runs.back().endX, y)});
     }
 
     testing::LinearZone zone;

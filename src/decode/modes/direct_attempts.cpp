@@ -23,7 +23,7 @@ OVRef<matrixcore::Result> DecodeDirectScanOned(const OVMatrix* image, LVX_CodeAr
                                                const std::vector<LVX_BarcodeFormatSpecification*>& specifications) {
     // The decoders move the zone's edges.
     const std::vector<std::vector<int>> lines = codeArea.scanRunLists;
-    const ScanLineEnds ends = codeArea.locatorTransformValues;
+    const ScanLineEnds ends = codeArea.scanLineEnds;
     DecodeHints hints;
     hints.specifications = &specifications;
     const auto configure = [&](LVXOnedDecoder& decoder, uint64_t wanted) {

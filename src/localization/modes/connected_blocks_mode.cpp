@@ -196,7 +196,7 @@ private:
         constexpr float kMostGrowth = 1.5f;
         if (area.formatFilter != 0) return {};  // stripes, one of which is missing
         Areas codes = LVX1DContourLocator(&mContours, mZones.formats).SplitAtWideGaps(area);
-        if (codes.size() != 1 || codes[0]->contourLocatorValues.size() < area.contourLocatorValues.size()) return codes;
+        if (codes.size() != 1 || codes[0]->sourceBlocks.size() < area.sourceBlocks.size()) return codes;
         if (area.GetOrientationLength() < kMostGrowth * codes[0]->GetOrientationLength()) return {};
         codes[0]->allowEdgeExtension = false;
         return codes;

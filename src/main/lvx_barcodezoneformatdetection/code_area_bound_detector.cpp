@@ -71,6 +71,7 @@ bool CodeAreaBoundDetector::DetectBound(uint32_t& status) {
     if (!HasKeptSides() || !area.IsConvex()) return refuse();
     if (!SettleWithoutLargeStep()) AdjustBoundsByLargeStep();
     if (!HasKeptSides() || !area.IsConvex()) return refuse();
+    StraightenTimingEdges();
 
     const bool isGood = JudgeGood();
     if (isGood) {
@@ -172,6 +173,22 @@ bool CodeAreaBoundDetector::SettleWithoutLargeStep() {
     if (isConfirmed()) return true;
     formats.groups = groups;
     return false;
+}
+
+// Blur hides modules of a timing pattern, and the search leans into the gaps: such an edge goes back to where it was
+// located, if it ran along the solid one there.
+void CodeAreaBoundDetector::StraightenTimingEdges() {
+    constexpr int kLeaning = 6, kParallel = 4, kUndirected = 90;  // degrees
+    if (!mCodeArea->formats.IsFormat(BFG_DATAMATRIX)) return;
+    OVQuadEdges& edges = mCodeArea->GetEdges();
+    for (int timing : {0, 1}) {
+        const OV_LineSegmentEnhanced &solid = edges[timing + 2], &located = edgeSet->snapshotEdges[timing];
+        if (!IsVerified(timing) && edges[timing].CalcAngleBetweenLines(solid, kUndirected) >= kLeaning &&
+            located.CalcAngleBetweenLines(solid, kUndirected) <= kParallel) {
+            edges[timing] = located;
+        }
+    }
+    mCodeArea->InitQuad();
 }
 
 // Whether every edge still lies on its side of the zone.

@@ -53,6 +53,7 @@ private:
     void PrepareInitialEdges();
     void PlaceCrossInStatisticsZone();
     bool SettleWithoutLargeStep();
+    void StraightenTimingEdges();
     bool HasKeptSides() const;
     bool VerifyAllEdges();
     bool AreAllEdgesVerified() const;

@@ -89,7 +89,7 @@ void DW_ComplementedBarcodeImage::CopySettings(const DW_ComplementedBarcodeImage
 PN_ComplementedBarcodeImage::PN_ComplementedBarcodeImage(OVParameterTree* tree,
                                                          PN_DeformationResistedBarcodeImage* parent,
                                                          const BarcodeComplementModeSetting& modeSetting)
-    : OVDelayObj(0x40000, tree, parent), modeSetting(modeSetting) {
+    : OVDelayObj(IRUT_COMPLEMENTED_BARCODE_IMAGE, tree, parent), modeSetting(modeSetting) {
     SetSingleModeHash(CalcModeHash(this->modeSetting));
     CommonFillAllHashId();
 }

@@ -32,7 +32,7 @@ class DW_ComplementedBarcodeImage
     : public StepUnit<DW_ComplementedBarcodeImage, intermediate_results::CComplementedBarcodeImageUnit,
                       DP_ComplementedBarcodeImage, DW_DeformationResistedBarcodeImage> {
 public:
-    int GetType() const override { return 0x40000; }
+    int GetType() const override { return IRUT_COMPLEMENTED_BARCODE_IMAGE; }
     const CImageData* GetImageData() const override;
     CQuadrilateral GetLocation() const override;
     int SetLocation(const CQuadrilateral& location, const double matrix[9]) override;

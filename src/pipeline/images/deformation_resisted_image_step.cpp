@@ -168,7 +168,9 @@ void DW_DeformationResistedBarcodeImage::CopySettings(const DW_DeformationResist
 PN_DeformationResistedBarcodeImage::PN_DeformationResistedBarcodeImage(
     OVParameterTree* tree, PN_TransformedGrayscaleImage* parent, const DeformationResistingModeSetting& modeSetting,
     LVX_BarcodeReaderTaskSetting* taskSetting)
-    : OVDelayObj(0x20000, tree, parent), modeSetting(modeSetting), taskSetting(taskSetting) {
+    : OVDelayObj(IRUT_DEFORMATION_RESISTED_BARCODE_IMAGE, tree, parent),
+      modeSetting(modeSetting),
+      taskSetting(taskSetting) {
     SetSingleModeHash(CalcModeHash(this->modeSetting));
     CommonFillAllHashId();
 }

@@ -46,7 +46,7 @@ class DW_DeformationResistedBarcodeImage
     : public StepUnit<DW_DeformationResistedBarcodeImage, intermediate_results::CDeformationResistedBarcodeImageUnit,
                       DP_DeformationResistedBarcodeImage, DW_TransformedGrayscaleImage> {
 public:
-    int GetType() const override { return 0x20000; }
+    int GetType() const override { return IRUT_DEFORMATION_RESISTED_BARCODE_IMAGE; }
     CDeformationResistedBarcode GetDeformationResistedBarcode() const override;
     int SetDeformationResistedBarcode(const CDeformationResistedBarcode& barcode, const double matrix[9]) override;
 

@@ -71,7 +71,7 @@ void DW_ScaleBarcodeImage::CopySettings(const DW_ScaleBarcodeImage& other) { mod
 
 PN_ScaleBarcodeImage::PN_ScaleBarcodeImage(OVParameterTree* tree, PN_ComplementedBarcodeImage* parent,
                                            const BarcodeScaleModeSetting& modeSetting)
-    : OVDelayObj(0x10000, tree, parent), modeSetting(modeSetting) {
+    : OVDelayObj(IRUT_SCALED_BARCODE_IMAGE, tree, parent), modeSetting(modeSetting) {
     SetSingleModeHash(CalcModeHash(this->modeSetting));
     CommonFillAllHashId();
 }

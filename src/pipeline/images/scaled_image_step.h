@@ -29,7 +29,7 @@ private:
 class DW_ScaleBarcodeImage : public StepUnit<DW_ScaleBarcodeImage, intermediate_results::CScaledBarcodeImageUnit,
                                              DP_ScaleBarcodeImage, DW_ComplementedBarcodeImage> {
 public:
-    int GetType() const override { return 0x10000; }
+    int GetType() const override { return IRUT_SCALED_BARCODE_IMAGE; }
     const CImageData* GetImageData() const override;
     int SetImageData(const CImageData* imageData) override;
 

@@ -24,7 +24,7 @@ PN_DeblurModes::PN_DeblurModes(OVParameterTree* tree, PN_ScaleBarcodeImage* pare
                                const std::vector<LVX_BarcodeFormatSpecification*>* formatSpecifications,
                                uint64_t formatIds, int maxThreads, int returnZoneClarity, const std::string& tag,
                                LVX_BarcodeReaderTaskSetting* taskSetting)
-    : OVDelayObj(0x80000, tree, parent),
+    : OVDelayObj(IRUT_DECODED_BARCODES, tree, parent),
       deblurModes(modes),
       formatSpecifications(formatSpecifications),
       formatIds(formatIds),

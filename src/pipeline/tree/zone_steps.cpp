@@ -201,7 +201,10 @@ void DW_TypedBarcodeZones::UpdateLogJson() {
 PN_CandidateBarcodeZones::PN_CandidateBarcodeZones(OVParameterTree* tree, PN_LineSegments* parent,
                                                    const LocalizationModeSetting& modeSetting, uint64_t formatIds,
                                                    LVX_BarcodeReaderTaskSetting* taskSetting)
-    : OVDelayObj(0x4000, tree, parent), modeSetting(modeSetting), formatIds(formatIds), taskSetting(taskSetting) {
+    : OVDelayObj(IRUT_CANDIDATE_BARCODE_ZONES, tree, parent),
+      modeSetting(modeSetting),
+      formatIds(formatIds),
+      taskSetting(taskSetting) {
     SetSingleModeHash(CalcModeHash(this->modeSetting) + OVHashAlgorithm::GenerateHash(std::to_string(formatIds)));
     CommonFillAllHashId();
 }
@@ -262,7 +265,7 @@ void PN_CandidateBarcodeZones::PrepareParentData(OVRegionObject* region, void* e
 
 PN_TypedBarcodeZones::PN_TypedBarcodeZones(OVParameterTree* tree, PN_CandidateBarcodeZones* parent, uint64_t formatIds,
                                            LVX_BarcodeReaderTaskSetting* taskSetting)
-    : OVDelayObj(0x8000, tree, parent), formatIds(formatIds), taskSetting(taskSetting) {
+    : OVDelayObj(IRUT_LOCALIZED_BARCODES, tree, parent), formatIds(formatIds), taskSetting(taskSetting) {
     SetSingleModeHash(OVHashAlgorithm::GenerateHash("TypedBarcodeZones"));
     CommonFillAllHashId();
 }

@@ -20,7 +20,7 @@ class DW_CandidateBarcodeZones
     : public StepUnit<DW_CandidateBarcodeZones, intermediate_results::CCandidateBarcodeZonesUnit,
                       DP_CandidateBarcodeZones, DW_LineSegments> {
 public:
-    int GetType() const override { return 0x4000; }
+    int GetType() const override { return IRUT_CANDIDATE_BARCODE_ZONES; }
     int GetCount() const override;
     int GetCandidateBarcodeZone(int index, CCandidateBarcodeZone* zone) const override;
     void RemoveAllCandidateBarcodeZones() override;
@@ -49,7 +49,7 @@ public:
 class DW_TypedBarcodeZones : public StepUnit<DW_TypedBarcodeZones, intermediate_results::CLocalizedBarcodesUnit,
                                              DP_TypedBarcodeZones, DW_CandidateBarcodeZones> {
 public:
-    int GetType() const override { return 0x8000; }
+    int GetType() const override { return IRUT_LOCALIZED_BARCODES; }
     int GetCount() const override;
     const intermediate_results::CLocalizedBarcodeElement* GetLocalizedBarcode(int index) const override;
     const intermediate_results::CLocalizedBarcodeElement* operator[](int index) const override;

@@ -57,7 +57,7 @@ void LVX1DLineLocator::LocateMicroPdf417FromShortGroup(Areas& areas, std::vector
     area->pdf417.minCodewordWidth = area->pdf417.maxCodewordWidth = widest;
     area->moduleSize = widest / kModules;
     area->formats.groups = BFG_MICRO_PDF417;
-    for (const GroupMember& member : members) area->lineLocatorValues.push_back(member.index);
+    for (const GroupMember& member : members) area->sourceLines.push_back(member.index);
     areas.push_back(area);
     MarkLinesInQuad(area->GetVertices(), LS_IN_BARS, false);
 }

@@ -183,7 +183,7 @@ LVX1DLineLocator::Outcome LVX1DLineLocator::MakeZone(Areas& areas, const Paralle
         area->allowEdgeExtension = false;
     }
     RemoveUnwantedFormats(area->formats);
-    for (int i = run.first; i <= run.last; ++i) area->lineLocatorValues.push_back(members[i].index);
+    for (int i = run.first; i <= run.last; ++i) area->sourceLines.push_back(members[i].index);
     areas.push_back(area);
     return MarkLinesInQuad(area->GetVertices(), LS_IN_BARS, run.last - run.first < kShortRun) ? Outcome::kZone
                                                                                               : Outcome::kEnd;

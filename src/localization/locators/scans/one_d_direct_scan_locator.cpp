@@ -211,7 +211,7 @@ bool LVX1DDirectScanLocator::BuildStackedRow(const Stretch& stretch, int quietLi
 void LVX1DDirectScanLocator::TakeFindings(const RowPairFindings& findings, int quietLimit, int angle) {
     LVX_CodeArea& zone = *currentZone;
     zone.scanRunLists = findings.runLists;
-    zone.locatorTransformValues = findings.ends;
+    zone.scanLineEnds = findings.ends;
     for (uint32_t group : {BFG_LINEAR, BFG_DATABAR}) {
         if (zone.formats.HasAnyFormat(group)) {
             zone.formats.SetConfidence(group, static_cast<uint8_t>(MathUtils::round(100 * findings.confidence)));

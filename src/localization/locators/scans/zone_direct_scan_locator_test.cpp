@@ -137,8 +137,8 @@ TEST(DirectScan, LinearZonesHoldTheWidthsOfTwoRows) {
         }
         const LVX_CodeArea& zone = *hits.at(Code::kLinear);
         EXPECT_EQ(zone.scanRunLists, (std::vector<std::vector<int>>{expected, expected}));
-        ASSERT_EQ(zone.locatorTransformValues.size(), 2u);
-        for (const auto& [start, end] : zone.locatorTransformValues) {
+        ASSERT_EQ(zone.scanLineEnds.size(), 2u);
+        for (const auto& [start, end] : zone.scanLineEnds) {
             EXPECT_EQ(start.x, 40);
             EXPECT_EQ(end.x, 40 + 3 * symbol.modules.cols - 1);
         }

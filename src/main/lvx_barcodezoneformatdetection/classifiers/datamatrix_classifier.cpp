@@ -31,14 +31,12 @@ bool AnyDataMatrixSpecification(const LVX_BarcodeReaderTaskSetting& task, auto&&
 bool ResistsDeformation(const LVX_BarcodeReaderTaskSetting& task) {
     if (AnyDataMatrixSpecification(task, [](const auto& s) { return HasMode(s.deformationResistingModes); }))
         return true;
-    const auto* stage = GetStageAs<LVX_ResistDeformationStage>(task.GetSection(kDecodingSection),
-                                                               LVX_ResistDeformationStage::kStageType);
+    const auto* stage = GetStageAs<LVX_ResistDeformationStage>(task.GetSection(kDecodingSection));
     return stage && HasMode(stage->GetDeformationResistingModes());
 }
 
 bool ComplementsBarcodes(const LVX_BarcodeReaderTaskSetting& task) {
-    const auto* stage = GetStageAs<LVX_ComplementBarcodeStage>(task.GetSection(kDecodingSection),
-                                                               LVX_ComplementBarcodeStage::kStageType);
+    const auto* stage = GetStageAs<LVX_ComplementBarcodeStage>(task.GetSection(kDecodingSection));
     return stage && HasMode(stage->GetBarcodeComplementModes());
 }
 

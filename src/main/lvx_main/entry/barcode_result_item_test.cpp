@@ -99,7 +99,7 @@ TEST(DecodedBarcodesUnit, HoldsTheBarcodeThatWasSet) {
     ASSERT_EQ(unit->SetDecodedBarcode(unit->GetDecodedBarcode(0), kIdentity), EC_OK);  // its own element
 
     CIntermediateResultUnit* copy = unit->Clone();
-    EXPECT_EQ(copy->GetType(), 0x80000);
+    EXPECT_EQ(copy->GetType(), IRUT_DECODED_BARCODES);
     EXPECT_STREQ(copy->GetHashId(), "hash");
     EXPECT_EQ(copy->Replace(unit.get()), EC_REPLACE_NOT_SUPPORTED);
     copy->Release();

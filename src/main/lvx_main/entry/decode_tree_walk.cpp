@@ -15,7 +15,6 @@
 namespace orvane::lvx {
 namespace {
 
-constexpr int kDeblurUnit = 0x80000;
 constexpr const char* kDirectScanTag = "FOR_DIRECTLY_SCAN";
 
 using Records = std::vector<OVRef<LVXDecodeResultAndTransformMat>>;
@@ -141,7 +140,7 @@ bool IsGoodEnough(const LocalizedBarcodeObject& zone, const DecodeBarcodeObject&
 
 // False when the time is up.
 bool CollectRecords(const OVParameterTree& tree, LocalizedBarcodeObject& zone, Records& records) {
-    const std::vector<ParameterNodeBase*>& nodes = tree.GetNodesFromMap(kDeblurUnit);
+    const std::vector<ParameterNodeBase*>& nodes = tree.GetNodesFromMap(IRUT_DECODED_BARCODES);
     for (size_t i = 0; i < nodes.size(); ++i) {
         auto& node = static_cast<PN_DeblurModes&>(*nodes[i]);
         const auto* transformed = GetNode<PN_TransformedGrayscaleImage>(&node);

@@ -10,7 +10,7 @@ class BarcodeDecodeResultUnit
     : public SectionUnit<BarcodeDecodeResultUnit, intermediate_results::CDecodedBarcodesUnit, DecodeBarcodeObject> {
 public:
     using SectionUnit::SectionUnit;
-    int GetType() const override { return 0x80000; }
+    int GetType() const override { return IRUT_DECODED_BARCODES; }
     const intermediate_results::CDecodedBarcodeElement* GetDecodedBarcode(int index) const override;
     const intermediate_results::CDecodedBarcodeElement* operator[](int index) const override {
         return GetDecodedBarcode(index);

@@ -25,7 +25,6 @@
 namespace orvane::lvx {
 namespace {
 
-constexpr int kScaledColourUnit = 2, kColourUnit = 1, kTypedZonesUnit = 0x8000;
 constexpr int kStopAtFirstResult = 1;
 constexpr const char* kCanvasName = "[D330]Connblock_LocatedAreas.png";
 
@@ -141,7 +140,7 @@ public:
 
     // False when a check point asked to leave; then `code` says why.
     bool LocalizeByAllModes(int& code) {
-        for (ParameterNodeBase* node : mTree.GetNodesFromMap(kTypedZonesUnit)) {
+        for (ParameterNodeBase* node : mTree.GetNodesFromMap(IRUT_LOCALIZED_BARCODES)) {
             const NodeOutcome outcome = LocalizeBy(static_cast<PN_TypedBarcodeZones&>(*node), code);
             if (outcome == NodeOutcome::kStopped) return false;
             if (outcome == NodeOutcome::kSkipped) continue;
@@ -178,10 +177,10 @@ private:
         const auto transformed = transformedNode ? transformedNode->GetData(mRegion.get(), nullptr, true) : nullptr;
         if (!transformed) return false;
         LocatedImages images(*mDecoder);
-        if (auto* colour = FirstNode<PN_ColourImage>(kColourUnit)) {
+        if (auto* colour = FirstNode<PN_ColourImage>(IRUT_COLOUR_IMAGE)) {
             images.AddColour(colour->GetData(mRegion.get(), nullptr, false));
         }
-        if (auto* scaledNode = FirstNode<PN_ColourImageAfterScaling>(kScaledColourUnit)) {
+        if (auto* scaledNode = FirstNode<PN_ColourImageAfterScaling>(IRUT_SCALED_COLOUR_IMAGE)) {
             if (const auto scaled = scaledNode->GetData(mRegion.get(), nullptr, false)) {
                 StoreImage(transformed, mDecoder->grayImage, mDecoder->grayTransform);
                 images.AddScaledColour(scaled);

@@ -11,7 +11,7 @@ class BarcodeLocalizationResultUnit
                          LocalizedBarcodeObject> {
 public:
     using SectionUnit::SectionUnit;
-    int GetType() const override { return 0x8000; }
+    int GetType() const override { return IRUT_LOCALIZED_BARCODES; }
     const intermediate_results::CLocalizedBarcodeElement* GetLocalizedBarcode(int index) const override;
     const intermediate_results::CLocalizedBarcodeElement* operator[](int index) const override {
         return GetLocalizedBarcode(index);

@@ -17,8 +17,6 @@
 namespace orvane::lvx {
 namespace {
 
-constexpr int kBinarizeImageStage = 5, kDetectShortLinesStage = 11, kAssembleLinesStage = 12;
-
 bool ReadsMarkedParts(const LVX_BarcodeReaderTaskSetting& task) {
     const std::vector<DPMCodeReadingModeSetting>& modes = task.GetDPMCodeReadingModes();
     return std::any_of(modes.begin(), modes.end(),
@@ -28,7 +26,7 @@ bool ReadsMarkedParts(const LVX_BarcodeReaderTaskSetting& task) {
 // Marks on parts are lighter than print: they want a binary image of their own, unless the task makes it already.
 std::vector<OV_BinarizationModeSetting> BinarizationForMarks(const OV_SectionBase* section) {
     const OV_BinarizationModeSetting forMarks(BM_LOCAL, 0, 0, 0, -1, 15);
-    const auto* stage = GetStageAs<OV_BinarizeImageStage>(section, kBinarizeImageStage);
+    const auto* stage = GetStageAs<OV_BinarizeImageStage>(section);
     if (!stage) return {};
     for (const OV_BinarizationModeSetting& mode : stage->GetBinarizationModes()) {
         if (mode.GetBinarizationMode() == forMarks.GetBinarizationMode() && mode.GetBlockSizeX() == 0 &&
@@ -70,8 +68,8 @@ private:
 
 void AddZoneNodes(OVParameterTree& tree, const OV_SectionBase* section, LVX_BarcodeReaderTaskSetting* task,
                   const std::vector<LocalizationModeSetting>& modes) {
-    const auto* lineStage = GetStageAs<OV_DetectShortLinesStage>(section, kDetectShortLinesStage);
-    const auto* assemblyStage = GetStageAs<OV_AssembleLinesStage>(section, kAssembleLinesStage);
+    const auto* lineStage = GetStageAs<OV_DetectShortLinesStage>(section);
+    const auto* assemblyStage = GetStageAs<OV_AssembleLinesStage>(section);
     const auto lineSetting = lineStage ? lineStage->GetShortlineDetectionMode() : OV_ShortlineDetectionSetting(0);
     const auto assemblySetting = assemblyStage ? assemblyStage->GetLineAssemblyMode() : OV_LineAssemblySetting(0);
     const int threads = task->GetMaxThreadsInOneTask();
@@ -93,7 +91,7 @@ void AddZoneNodes(OVParameterTree& tree, const OV_SectionBase* section, LVX_Barc
 }
 
 std::vector<OV_ColourConversionModeSetting> ColourConversionsOf(const OV_SectionBase* section) {
-    const auto* stage = GetStageAs<OV_ConvertToGrayscaleStage>(section, 2);
+    const auto* stage = GetStageAs<OV_ConvertToGrayscaleStage>(section);
     return stage ? stage->GetColourConversionModes() : std::vector<OV_ColourConversionModeSetting>(1);
 }
 

@@ -4,6 +4,7 @@
 #include <numbers>
 #include <vector>
 
+#include "localization/locators/patterns/code_corners.h"
 #include "localization/locators/patterns/qr_pattern_analysis.h"
 #include "main/lvx_img_readbarcode/qr/micro_qr_grid.h"
 #include "pipeline/function_log.h"
@@ -179,13 +180,23 @@ OVQuadPoints ExtendPattern(const QRPatternInfo& pattern, int inner, double exten
     return {outer, toSecond.GetEndPoint(), farSide.GetEndPoint(), toFourth.GetEndPoint()};
 }
 
+// From the pattern outwards, and from the borders inwards: whichever shows the known modules better.
+MicroQRGrid FindMicroQrGrid(const OVMatrix& binary, const QRPatternInfo& pattern) {
+    MicroQRGrid grid = GrowMicroQRGrid(binary, pattern.vertices);
+    const int inner = pattern.FindMicroQrCorner();
+    if (inner < 0) return grid;
+    const OVQuadPoints corners = ExtendPattern(pattern, inner, CalcExtension(pattern, QRPatternKind::kMicroQr, inner));
+    const MicroQRGrid bordered = FitMicroQRGrid(binary, FitCodeCorners(binary, corners, {true}, pattern.moduleSize));
+    return bordered.match > grid.match ? bordered : grid;
+}
+
 }  // namespace
 
 // A Micro QR code that shows all its known modules. What only resembles one is left to the general estimate.
 bool LVXQRLocatorBase::AddWholeMicroQr(const QRPatternInfo& pattern, std::vector<OVRef<LVX_CodeArea>>& areas) const {
     constexpr float kSurely = 0.8f;
     if (!(contourImage->formatMask & BF_MICRO_QR) || contourImage->forwardRotation) return false;
-    const MicroQRGrid grid = GrowMicroQRGrid(GetBinaryImage(), pattern.vertices);
+    const MicroQRGrid grid = FindMicroQrGrid(GetBinaryImage(), pattern);
     if (grid.match < kSurely) return false;
 
     const OVQuadPoints corners = GetCornerPixels(grid.corners);

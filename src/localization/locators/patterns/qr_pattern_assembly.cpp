@@ -5,6 +5,7 @@
 #include <numbers>
 #include <vector>
 
+#include "localization/locators/patterns/code_corners.h"
 #include "localization/locators/patterns/qr_pattern_analysis.h"
 #include "pipeline/function_log.h"
 #include "pipeline/geometry_helpers.h"

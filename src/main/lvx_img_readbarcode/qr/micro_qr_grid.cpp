@@ -142,6 +142,23 @@ OVQuadPoints GetCornerPixels(const GridCorners& corners) {
     return pixels;
 }
 
+MicroQRGrid FitMicroQRGrid(const OVMatrix& binary, const OVQuadPoints& zone) {
+    constexpr float kWorthFitting = 0.6f;
+    GridCorners corners = FindInkBorder(zone);
+    MicroQRGrid best;
+    for (int turn = 0; turn < 4; turn++) {
+        for (const int dimension : kDimensions) {
+            const float match = MeasureMatch(binary, dimension, corners);
+            if (match > best.match) best = {dimension, corners, match};
+        }
+        std::rotate(corners.begin(), corners.begin() + 1, corners.end());
+    }
+    if (best.match < kWorthFitting) return {};
+    FitGridCorners(binary, best.dimension, ListKnownModules(best.dimension), best.corners);
+    best.match = MeasureMatch(binary, best.dimension, best.corners);
+    return best;
+}
+
 MicroQRGrid GrowMicroQRGrid(const OVMatrix& binary, const OVQuadPoints& finder) {
     GridCorners corners = MakeParallelogram(FindInkBorder(finder));
     MicroQRGrid best;

@@ -12,6 +12,9 @@ struct MicroQRGrid {
     float match = 0;  // share of the modules that are as they must be, where the known ones match least
 };
 
+// Within the corners of a located zone, in any order of rotation.
+MicroQRGrid FitMicroQRGrid(const OVMatrix& binary, const OVQuadPoints& zone);
+
 // From the finder pattern outwards; its corners run clockwise. Dimension 0 without timing patterns beside it.
 MicroQRGrid GrowMicroQRGrid(const OVMatrix& binary, const OVQuadPoints& finder);
 

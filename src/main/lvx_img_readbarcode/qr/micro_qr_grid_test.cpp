@@ -48,7 +48,7 @@ double CornerError(const MicroQRGrid& grid, const SymbolPicture& picture) {
     return largest / picture.modulePixels;
 }
 
-TEST(MicroQRGrid, FollowsPerspectiveFromTheFinderPattern) {
+TEST(MicroQRGrid, FollowsPerspectiveFromRoughCorners) {
     std::mt19937 random(1);
     for (int version = 1; version <= 4; ++version) {
         const int dimension = 9 + 2 * version;
@@ -56,11 +56,16 @@ TEST(MicroQRGrid, FollowsPerspectiveFromTheFinderPattern) {
             SCOPED_TRACE("M" + std::to_string(version) + " at " + std::to_string(degrees));
             const SymbolPicture picture =
                 Draw({"97", "12345", {"--vers=" + std::to_string(version)}}, 6, degrees, random);
-            const MicroQRGrid grid =
-                GrowMicroQRGrid(MakeInk(picture.image), FindPattern(picture.corners, float(dimension)));
-            EXPECT_EQ(grid.dimension, dimension);
-            EXPECT_GT(grid.match, 0.9);
-            EXPECT_LT(CornerError(grid, picture), 0.5);
+            const OVMatrix ink = MakeInk(picture.image);
+            OVQuadPoints zone = FindPixels(picture.corners);
+            std::rotate(zone.begin(), zone.begin() + version % 4, zone.end());
+            for (OVPoint_<int>& corner : zone) corner.x += 1;
+            for (const MicroQRGrid& grid :
+                 {FitMicroQRGrid(ink, zone), GrowMicroQRGrid(ink, FindPattern(picture.corners, dimension))}) {
+                EXPECT_EQ(grid.dimension, dimension);
+                EXPECT_GT(grid.match, 0.9);
+                EXPECT_LT(CornerError(grid, picture), 0.5);
+            }
         }
     }
 }

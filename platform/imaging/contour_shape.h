@@ -50,4 +50,4 @@ namespace orvane __attribute__((visibility("default"))) {
     // Share of the side's length at which the contour touches its parallel at that depth.
     double ContactAtDepth(ContourPoints contour, const StraightSide& side, double depth);
 
-}  // namespace )
+}  // namespace orvane

@@ -26,4 +26,4 @@ namespace orvane __attribute__((visibility("default"))) {
     std::vector<SolidCorner> FindSolidCorners(const std::vector<StraightSide>& sides, double blobLength,
                                               float minRatio);
 
-}  // namespace )
+}  // namespace orvane

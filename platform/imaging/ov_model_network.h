@@ -33,4 +33,4 @@ namespace orvane __attribute__((visibility("default"))) {
         std::unique_ptr<NetworkEngine> engine;
     };
 
-}  // namespace )
+}  // namespace orvane

@@ -6,8 +6,8 @@
 #include <vector>
 
 #include "deblur/bars/oned_debluring.h"
+#include "decode/blurred/stacked_databar_rows.h"
 #include "oned/characters/module_count_runs.h"
-#include "oned/linear_services.h"
 #include "oned/oned_decoder.h"
 #include "settings/format_specification.h"
 #include "testing/linear_codes.h"

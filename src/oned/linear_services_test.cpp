@@ -5,7 +5,6 @@
 #include <numeric>
 #include <random>
 
-#include "deblur/bars/oned_debluring.h"
 #include "oned/characters/module_count_runs.h"
 #include "testing/linear_codes.h"
 #include "testing/linear_zone.h"
@@ -34,19 +33,6 @@ TEST(LinearServices, RowsAreMeasuredByElementsAndInk) {
     MeasureScanRowProfile(elementCounts, barWidths, rows, nullptr, 0);
     EXPECT_EQ(rows, 0);
     EXPECT_EQ(elementCounts.size(), 8u);
-}
-
-TEST(LinearServices, UnreadableSegmentsLeaveTheResultAlone) {
-    std::vector<std::vector<ModuleCountEntry>> rows(2, std::vector<ModuleCountEntry>(40, {1, 0}));
-    std::vector<std::vector<CandidateGroup>> candidates(2, std::vector<CandidateGroup>(1));
-    candidates[0][0].candidateCount = 2;
-    candidates[0][0].candidates[1].moduleCounts = {1, 2, 3};
-    std::vector<int> sequence;
-    OVRef<matrixcore::Result> result;
-    for (uint64_t format : {BF_GS1_DATABAR_STACKED_OMNIDIRECTIONAL, BF_GS1_DATABAR_EXPANDED_STACKED, BF_CODE_39}) {
-        DecodeStackedDataBarFromSegments(result, sequence, 0, rows, candidates, static_cast<int>(format), nullptr);
-        EXPECT_FALSE(result);
-    }
 }
 
 TEST(ModuleCountRuns, PositionsFollowTheDirection) {

@@ -1,6 +1,7 @@
 #include "main/lvx_main/entry/module_table_fill.h"
 
 #include "deblur/matrix/deblur_entries.h"
+#include "decode/blurred/stacked_databar_rows.h"
 #include "deformation/engine/cylinder_parser.h"
 #include "dpm/dpm_decoder.h"
 #include "localization/locators/scans/direct_scan_services.h"

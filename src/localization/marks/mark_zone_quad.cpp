@@ -151,11 +151,11 @@ OVQuadPoints ZoneCornersFromBands(const Projection& a, const Band& bandA, const 
 }
 
 int GetQuietZone(const MarkMatrixLocatorContext& context) {
-    constexpr int kUsual = 4;
+    constexpr int kUsual = 4, kMost = 1000;  // wider than any page; settings may ask for more than an int can scale
     const uint64_t format = context.IsDotCode() ? BF_DOTCODE : BF_DATAMATRIX;
     const LVX_BarcodeFormatSpecification* specification =
         context.taskSetting ? context.taskSetting->FindFormatSpecification(format) : nullptr;
-    return specification ? specification->GetMinQuietZoneWidth() : kUsual;
+    return specification ? std::min(specification->GetMinQuietZoneWidth(), kMost) : kUsual;
 }
 
 // Corners around the marks' rows; false without any.

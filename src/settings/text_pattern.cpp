@@ -42,7 +42,8 @@ public:
     // The compiler calls itself for every character and several times for every group.
     bool IsTooLong() const {
         constexpr size_t kLongest = 2000, kDeepest = 100;
-        return mPattern.size() > kLongest || mDepth > kDeepest || CountStates() > kMostStates;
+        // A count beyond all bounds may be no number any more.
+        return mPattern.size() > kLongest || mDepth > kDeepest || !(CountStates() <= kMostStates);
     }
     // The matcher for back-references tries every way in turn: these are too many to end.
     bool HasTooManyWays() const {

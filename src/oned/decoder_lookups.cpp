@@ -28,14 +28,7 @@ void LVXOnedDecoderBase::Reset(bool keepWidthSamples) {
     if (!keepWidthSamples) mWidths = {};
     mWidths.isBanded = false;
     SeedUnitSequence();
-    for (int tag = 0; tag < 4; ++tag) {
-        mEndRecords[tag] = {};
-        mEndRecords[tag].tag = tag;
-        mPendingEndUnits[tag] = -1;
-        mEndCandidates[tag].clear();
-        mMatchedEndUnits[tag] = -1;
-    }
-    std::fill_n(mCharacterCounts, 2, 0);
+    ForgetEnds();
 }
 
 OVRef<matrixcore::Result> LVXOnedDecoderBase::DecodePass(bool, bool) { return {}; }

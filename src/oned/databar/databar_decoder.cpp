@@ -64,8 +64,8 @@ bool LVXDatabarDecoder::ReadRows(bool reverse, int direction) {
 
     const auto hasToStop = [this] { return IsStopRequested() || IsTimeUp(mHints); };
     const auto readCharacters = [&] {
-        OnedPositionRecord left = direction == kRightOnly ? OnedPositionRecord() : mEndRecords[0];
-        OnedPositionRecord right = direction == kLeftOnly ? OnedPositionRecord() : mEndRecords[3];
+        OnedPositionRecord left = direction == kRightOnly ? OnedPositionRecord() : mEnds[0].position;
+        OnedPositionRecord right = direction == kLeftOnly ? OnedPositionRecord() : mEnds[3].position;
         DecodeBetweenAnchors(left, right);
     };
     PairStartStopPatterns(direction);

@@ -81,12 +81,7 @@ bool LVXDataBarExpandedStackedDecoder::ReadSymbolRow(int row, bool reverse) {
         }
     }
 
-    for (int tag = 0; tag < 4; ++tag) {
-        mEndRecords[tag] = {};
-        mEndRecords[tag].tag = tag;
-        mMatchedEndUnits[tag] = mPendingEndUnits[tag] = -1;
-        mEndCandidates[tag].clear();
-    }
+    ForgetEnds();
     mRows.clear();
     mScanRows = scanRows;
     UpdateAverageRowSpan(mIsRowTurned[row] != reverse);
@@ -114,7 +109,7 @@ std::pair<int, int> LVXDataBarExpandedStackedDecoder::PairStartStopPatterns(int 
     std::pair<int, int> anchors = LVXOnedDecoder::PairStartStopPatterns(direction);
     if (mPairsPerRow == 1) {
         anchors.second = anchors.first;
-        mEndRecords[3].unit = mEndRecords[0].unit;
+        mEnds[3].position.unit = mEnds[0].position.unit;
     }
     const bool isKnown = mPairsPerRow >= 1 && mPairsPerRow < static_cast<int>(std::size(kMarginRatios));
     if (anchors.first >= 0 && anchors.second >= 0 && isKnown) {

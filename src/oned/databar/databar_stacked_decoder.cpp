@@ -32,8 +32,7 @@ OVRef<matrixcore::Result> LVXDataBarStackedDecoder::DecodePass(bool reverse, boo
     std::vector<int> symbol;
     for (int i = 0; i < 2; ++i) {
         std::fill_n(mMatchedEndUnits, 4, -1);
-        std::fill_n(mPendingEndUnits, 4, -1);
-        for (auto& candidates : mEndCandidates) candidates.clear();
+        for (SequenceEnd& end : mEnds) end.DropPending();
         mRows.clear();
         mScanRows = mRowGroups[i];
         const bool isRead = ReadRows(reverse, i + 1);

@@ -76,14 +76,14 @@ TEST(LinearDecoder, ResetForgetsTheLastPass) {
     LVXOnedDecoderBase decoder(&area);
     int index = -1;
     decoder.NewUnit(index);
-    decoder.mEndRecords[3].unit = 57;
+    decoder.mEnds[3].position.unit = 57;
     decoder.mWidths.samples[2][1] = 4;
     decoder.Reset(true);
     EXPECT_EQ(decoder.mWidths.samples[2][1], 4);
     decoder.Reset(false);
     EXPECT_EQ(decoder.mWidths.samples[2][1], -1);
-    EXPECT_EQ(decoder.mEndRecords[3].unit, -1);
-    EXPECT_EQ(decoder.mEndRecords[3].tag, 3);
+    EXPECT_EQ(decoder.mEnds[3].position.unit, -1);
+    EXPECT_EQ(decoder.mEnds[3].position.tag, 3);
     EXPECT_EQ(decoder.mUnitSequence, std::vector<int>{0});
     EXPECT_EQ(decoder.mUnits.size(), 1u);
     EXPECT_EQ(decoder.mUnits[0].mLastElement, kFineRowLength);

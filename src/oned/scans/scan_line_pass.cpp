@@ -131,10 +131,10 @@ OVRef<matrixcore::Result> LVXOnedDecoder::DecodeRows(bool reverse, OnedAttempt* 
     if (!isAnyWhole && !(mBarcodeFormat & BF_GS1_DATABAR) && !IsAnyLineCutShort(*this)) return {};
 
     PairStartStopPatterns(-1);
-    const bool hasBothEnds = mEndRecords[0].unit >= 0 && mEndRecords[3].unit >= 0;
+    const bool hasBothEnds = mEnds[0].position.unit >= 0 && mEnds[3].position.unit >= 0;
     if (!hasBothEnds && mScanRows.size() != kEnoughLines) return {};
     CompleteSequence(*this, reverse);
-    FinishRowCollection(mEndRecords[0], mEndRecords[3], reverse);
+    FinishRowCollection(mEnds[0].position, mEnds[3].position, reverse);
     if (mScanRows.size() > 1) VoteCandidatePatterns();
     if (IsStopRequested()) return {};
     if (attempt) RecordAttempt(*this, *attempt);

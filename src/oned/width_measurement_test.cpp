@@ -230,7 +230,7 @@ TEST(NonstandardBarcode, DeviationIsTakenFromWideElements) {
     decoder.mBarcodeFormat = BF_CODE_128;
     decoder.mScanRows = {MakeRowDecoderFromWidths(&decoder, {7, 2, 7, 1, 1}, false)};
     for (auto& group : decoder.mWidths.samples) group[0] = 4;
-    decoder.mModuleDeviation = 1;
+    decoder.mOwnPatterns.moduleDeviation = 1;
     ASSERT_TRUE(decoder.ApplyModuleDeviation());
     const std::vector<SegmentInfo>& elements = decoder.mScanRows[0]->mElements;
     EXPECT_EQ(elements[0].length, 5);
@@ -239,7 +239,7 @@ TEST(NonstandardBarcode, DeviationIsTakenFromWideElements) {
     EXPECT_EQ(elements[3].startX, 16 - 4);
     EXPECT_EQ(elements[0].finerLength, 3571);
 
-    decoder.mModuleDeviation = INT_MAX;
+    decoder.mOwnPatterns.moduleDeviation = INT_MAX;
     decoder.mScanRows = {MakeRowDecoderFromWidths(&decoder, {4, 4, 4}, false)};
     decoder.ApplyModuleDeviation();
     EXPECT_EQ(decoder.mScanRows[0]->mElements[0].length, 4);

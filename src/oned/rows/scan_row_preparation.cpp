@@ -39,7 +39,7 @@ void LVXOnedDecoderBase::PrepareScanRows(bool reverse, bool keepRows) {
 
     const unsigned knownDifferences = mWidths.differences;
     MeasureWidthSamples(true);
-    if (mModuleDeviation != 0 && mHints && (mHints->formats & BF_NONSTANDARD_BARCODE)) {
+    if (mOwnPatterns.moduleDeviation != 0 && mHints && (mHints->formats & BF_NONSTANDARD_BARCODE)) {
         ApplyModuleDeviation();
         MeasureWidthSamples(true);
     }

@@ -45,7 +45,7 @@ const LVX_BarcodeFormatSpecification* LVXOnedDecoderBase::FindFormatSpecificatio
 }
 
 int LVXOnedDecoderBase::GetScanAngle(bool reversed) const {
-    const LVX_CodeArea* area = GetCodeArea();
+    const LVX_CodeArea* area = mSource.area;
     const int angle = area ? area->GetAngle() : 0;
     if (angle == INT_MIN) return 0;
     const bool isFlat = std::abs(180 - std::abs(angle)) <= kFlatAngleTolerance;

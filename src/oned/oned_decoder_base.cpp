@@ -37,8 +37,8 @@ int DataBarElementCount(uint64_t format, int segmentCase, int finderCase) {
 
 LVXOnedDecoderBase::LVXOnedDecoderBase() { ForgetEnds(); }
 
-LVXOnedDecoderBase::LVXOnedDecoderBase(LVX_CodeArea* codeArea) : LVXOnedDecoderBase() {
-    mCodeArea = codeArea;
+LVXOnedDecoderBase::LVXOnedDecoderBase(ScanSource source) : LVXOnedDecoderBase() {
+    mSource = std::move(source);
     SeedUnitSequence();
 }
 
@@ -121,7 +121,7 @@ float LVXOnedDecoderBase::GetRelativeModuleSize() {
 }
 
 const OVMatrix* LVXOnedDecoderBase::GetImage() const {
-    return mUseAltImage && mAltImagePtr ? mAltImagePtr : mBinaryImage.get();
+    return mUseAltImage && mAltImagePtr ? mAltImagePtr : mSource.image.get();
 }
 
 const float* LVXOnedDecoderBase::GetInkSpread() {

@@ -53,7 +53,7 @@ struct PreparedZone {
     void SetUp(uint64_t format) {
         zone = std::make_unique<testing::LinearZone>(picture);
         decoder = std::make_unique<LVXOnedDecoderBase>(&zone->area);
-        decoder->mBinaryImage = zone->binary;
+        decoder->mSource.image = zone->binary;
         decoder->mBarcodeFormat = format;
         decoder->mMinQuietZone = 4;
         decoder->mScanLength = zone->binary->GetCols();
@@ -150,7 +150,7 @@ TEST(NoisyRows, SpecksAreClosedInTheWholeImage) {
     EXPECT_TRUE(decoder.ArePlannedRowsNoisy(0));
     decoder.CleanRowsByMorphology(false, 0);
     EXPECT_FALSE(decoder.DetectNoisyRows());
-    EXPECT_EQ(decoder.mBinaryImage->GetRows(), prepared.picture.image.rows);
+    EXPECT_EQ(decoder.mSource.image->GetRows(), prepared.picture.image.rows);
     EXPECT_EQ(decoder.mScanRows.size(), decoder.mPlannedRows.size());
 
     // Without time the image stays whole, and no rows of a part of it are left.
@@ -160,7 +160,7 @@ TEST(NoisyRows, SpecksAreClosedInTheWholeImage) {
     hints.contourImage = MakeOVRefOfObject<OVContourImg>(0, source.get(), 1);
     decoder.mHints = &hints;
     decoder.CleanRowsByMorphology(false, 0);
-    EXPECT_EQ(decoder.mBinaryImage->GetRows(), prepared.picture.image.rows);
+    EXPECT_EQ(decoder.mSource.image->GetRows(), prepared.picture.image.rows);
     EXPECT_TRUE(decoder.mScanRows.empty());
 
     int smoothed[5];

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <iterator>
+#include <utility>
 
 #include "oned/characters/fragment_context.h"
 #include "oned/databar/databar_finders.h"
@@ -26,7 +27,7 @@ const int* FindSequence(int characters) {
 
 }  // namespace
 
-LVXDatabarExpandedDecoder::LVXDatabarExpandedDecoder(LVX_CodeArea* codeArea) : LVXOnedDecoder(codeArea) {
+LVXDatabarExpandedDecoder::LVXDatabarExpandedDecoder(ScanSource source) : LVXOnedDecoder(std::move(source)) {
     mScanWindowStart = 300;
     mScanWindowEnd = 9700;
 }

@@ -1,11 +1,12 @@
 #include <algorithm>
+#include <utility>
 
 #include "oned/databar/databar_rows.h"
 #include "oned/oned_decoder.h"
 
 namespace orvane::lvx {
 
-LVXDataBarStackedDecoder::LVXDataBarStackedDecoder(LVX_CodeArea* codeArea) : LVXDatabarDecoder(codeArea) {
+LVXDataBarStackedDecoder::LVXDataBarStackedDecoder(ScanSource source) : LVXDatabarDecoder(std::move(source)) {
     mScanWindowStart = 3600;
     mScanWindowEnd = 6800;
 }

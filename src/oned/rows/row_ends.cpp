@@ -116,7 +116,7 @@ bool LVXOnedDecoderBase::ExtrapolateRowEnd(const LVXOnedRowDecoder& a, const LVX
     distance = std::abs(x - ownX);
     if (distance <= minDistance) return false;
 
-    const OVMatrix& image = *mBinaryImage;
+    const OVMatrix& image = *mSource.image;
     const auto isBar = [&](int column) { return IsBarPixel(image, column, y); };
     if (distance <= maxDistance) {
         int column = std::min(x, ownX);

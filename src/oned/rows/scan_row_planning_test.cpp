@@ -20,7 +20,7 @@ std::vector<int> PlanFor(int height, uint64_t format = BF_CODE_128) {
     area.SetEdges();
     LVXOnedDecoderBase decoder(&area);
     decoder.mBarcodeFormat = format;
-    decoder.mBinaryImage = MakeOVRefOfObject<OVMatrix>(height, 100, OVMatrix::k8U);
+    decoder.mSource.image = MakeOVRefOfObject<OVMatrix>(height, 100, OVMatrix::k8U);
     decoder.PlanScanRows();
     return decoder.mPlannedRows;
 }
@@ -58,7 +58,7 @@ TEST(ScanRows, EveryRowOfADrawnCodeHasItsElements) {
     area.moduleSize = 3;
     for (bool reversed : {false, true}) {
         LVXOnedDecoderBase decoder(&area);
-        decoder.mBinaryImage = BinaryImageOf(picture.image);
+        decoder.mSource.image = BinaryImageOf(picture.image);
         decoder.PlanScanRows();
         decoder.BuildScanRowDecoders(reversed, 8);
         ASSERT_EQ(decoder.mScanRows.size(), 8u);

@@ -56,7 +56,7 @@ bool IsAnyLineCutShort(const LVXOnedDecoderBase& decoder) {
 void AddRowsOfZone(LVXOnedDecoder& decoder, SequenceGrowth& growth, bool reverse) {
     constexpr int kLeastHeight = 20;
     constexpr float kLargeModule = 3.0f, kHeights[] = {0.125f, 0.875f, 0.5f};
-    const LVX_CodeArea* area = decoder.mAltCodeArea;
+    const LVX_CodeArea* area = decoder.mSource.area;
     if (!area || !decoder.mAltImagePtr) return;
     if (std::abs(area->GetVertices()[0].y - area->GetVertices()[3].y) <= kLeastHeight) return;
     const int rows = decoder.GetAverageWidthSample(-1) > kLargeModule ? 3 : 1;
@@ -102,7 +102,7 @@ int MeanLineLength(const LVXOnedDecoderBase::Rows& rows) {
 LinearResultShape MakeShape(LVXOnedDecoderBase& decoder, const OVQuadPoints& corners, bool reverse) {
     LinearResultShape shape{ToResultPoints(corners), static_cast<int>(decoder.GetAverageWidthSample(0)),
                             decoder.mScanLength, 1, 0};
-    LVX_CodeArea* area = decoder.mAltCodeArea;
+    LVX_CodeArea* area = decoder.mSource.area;
     if (!area) return shape;
     area->SetVertices(corners);
     const OVQuadEdges& edges = area->GetEdges();
@@ -144,7 +144,7 @@ OVRef<matrixcore::Result> LVXOnedDecoder::DecodeRows(bool reverse, OnedAttempt* 
     SequenceText text;
     if (!IsUnitSequencePlausible() || !ReadSequence(*this, {}, {}, false, text)) return {};
     OVQuadPoints corners{};
-    if (mAltCodeArea) {
+    if (mSource.area) {
         LocateResultCorners(corners, static_cast<int>(text.moduleCounts.size()), reverse, text.flag);
         if (mBarcodeFormat == BF_GS1_DATABAR_OMNIDIRECTIONAL && IsTruncated(corners)) {
             mBarcodeFormat = BF_GS1_DATABAR_TRUNCATED;

@@ -306,7 +306,7 @@ public:
         OnedFragmentParams& params = mDecoder.GetFragmentParams(isReverseBlock, mEnd.cycle, mEnd.direction);
         if (mFormat & kTelepenFormats) params.elementsPerPattern = mElementCount;
         OnedMatchOptions options = MakeCharacterOptions(mRow);
-        options.heavyWeight = mDecoder.GetCodeArea() && mDecoder.GetCodeArea()->deblurredArea;
+        options.heavyWeight = mDecoder.mSource.area && mDecoder.mSource.area->deblurredArea;
         OnedFragmentContext context = MakeFragmentContext(mRow, params, options);
         ContinousOnedUnit run;
         run.mSegmentCase = GetSegmentCase();

@@ -6,6 +6,7 @@
 #include "oned/oned_decoder_base.h"
 #include "oned/rows/end_records.h"
 #include "oned/rows/narrow_runs.h"
+#include "oned/rows/noisy_rows.h"
 #include "oned/rows/row_edge_alignment.h"
 #include "oned/rows/row_ends.h"
 #include "platform/base/mathutils.h"
@@ -83,8 +84,8 @@ void LVXOnedDecoderBase::PrepareScanRows(bool reverse, bool keepRows) {
     mScanLength = GetImage()->GetCols();
     const int planned = static_cast<int>(mPlannedRows.size());
     const int rows = std::max(static_cast<int>(planned * mScoreFactor), std::min(planned, 1));
-    if (ArePlannedRowsNoisy(rows)) {
-        CleanRowsByMorphology(reverse, rows);
+    if (ArePlannedRowsNoisy(*this, rows)) {
+        CleanRowsByMorphology(*this, reverse, rows);
     } else {
         BuildScanRowDecoders(reverse, rows);
     }

@@ -245,8 +245,7 @@ void LVXOnedDecoderBase::AimRowAt(LVXOnedRowDecoder& row, OVPoint_<int> edge, in
     if (first.x >= second.x) return;
     row.SetRowSpan(first, second, mScanWindowStart, mScanWindowEnd, reversed, false);
     row.mStartAnywhere = row.mStopAnywhere = false;
-    std::pair<int, int> ends{-1, -1};
-    row.DecodeRow(true, true, ends, mFragmentDecoder, 0, true, true, nullptr, false, LVXOnedRowDecoder::kModuleUnit);
+    row.DecodeRow();
 }
 
 }  // namespace orvane::lvx

@@ -106,7 +106,7 @@ public:
     }
 
 private:
-    static constexpr int kModule = LVXOnedRowDecoder::kModuleUnit;
+    static constexpr int kModule = kModuleUnit;
 
     int WidthAt(int element) const {
         return element >= 0 && element < static_cast<int>(mElements.size()) ? mElements[element].finerLength : 0;

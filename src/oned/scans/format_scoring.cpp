@@ -64,15 +64,15 @@ private:
 
     // The start pattern of MSI is one wide bar and one narrow space, which many rows begin with.
     int ScoreFirstCharacter(LVXOnedRowDecoder& row, int startUnit) const {
-        constexpr int kCharacterElements = 8, kModule = kModuleUnit;
+        constexpr int kCharacterElements = 8;
         OnedFragmentParams& params = mDecoder.mFragmentParams[0];
         mDecoder.mFragmentDecoder->FillFragmentParams(params, 0, 0);
         mDecoder.mScanLength = mDecoder.mScanRows.front()->GetPixelLength();
         if (startUnit <= 0) return 0;
         OnedMatchOptions options;
         options.format = mFormat;
-        options.narrowWidth = kModule;
-        options.wideWidth = 3 * kModule;
+        options.narrowWidth = kModuleUnit;
+        options.wideWidth = 3 * kModuleUnit;
         options.edgesReversed = mReversed;
         OnedFragmentContext context = MakeFragmentContext(row, params, options);
         const int first = mDecoder.mUnits[startUnit].mLastElement + 1;

@@ -117,7 +117,7 @@ TEST(ScoreAdjustment, SmallModulesCost) {
         LVXOnedDecoderBase decoder(&area);
         decoder.mConfidenceFactor = c.factor;
         decoder.mBarcodeFormat = c.format;
-        for (auto& group : decoder.mWidthSamples) group[4] = c.widthSample;
+        for (auto& group : decoder.mWidths.samples) group[4] = c.widthSample;
         int score = c.score;
         AdjustPatternScore(decoder, score, {1, 2, 1});
         EXPECT_EQ(score, c.adjusted) << c.name;

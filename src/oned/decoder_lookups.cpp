@@ -25,12 +25,8 @@ void LVXOnedDecoderBase::Reset(bool keepWidthSamples) {
     mRows.clear();
     mUnitSequence.clear();
     mUnits.clear();
-    if (!keepWidthSamples) {
-        std::fill_n(&mWidthSamples[0][0], sizeof mWidthSamples / sizeof(float), -1.0f);
-        mWidthFlags = 0;
-        std::fill_n(mInkSpread, 2, 0.0f);
-        std::fill_n(mRelInkSpread, 2, 0);
-    }
+    if (!keepWidthSamples) mWidths = {};
+    mWidths.isBanded = false;
     SeedUnitSequence();
     for (int tag = 0; tag < 4; ++tag) {
         mEndRecords[tag] = {};
@@ -40,7 +36,6 @@ void LVXOnedDecoderBase::Reset(bool keepWidthSamples) {
         mMatchedEndUnits[tag] = -1;
     }
     std::fill_n(mCharacterCounts, 2, 0);
-    mWidthBandFlag = false;
 }
 
 OVRef<matrixcore::Result> LVXOnedDecoderBase::DecodePass(bool, bool) { return {}; }

@@ -96,16 +96,16 @@ TEST(InkSpread, IsNoneWhereOneColourIsTooRare) {
 TEST(WidthSamples, NeedTwoRows) {
     PreparedZone prepared({"20", "Hello, World 42", {}}, BF_CODE_128, Large());
     prepared.decoder->BuildScanRowDecoders(false, 1);
-    unsigned flags = 7;
-    prepared.decoder->MeasureWidthSamples(true, &flags, false, nullptr, false);
-    EXPECT_EQ(flags, 0u);
+    prepared.decoder->mWidths.differences = 7;
+    prepared.decoder->MeasureWidthSamples(true);
+    EXPECT_EQ(prepared.decoder->mWidths.differences, 0u);
     EXPECT_EQ(prepared.decoder->GetAverageWidthSample(-1), 0);
 }
 
 TEST(WidthSamples, IndustrialCodesAreMeasuredByTheirBars) {
     PreparedZone prepared({"7", "0123456789", {}}, BF_INDUSTRIAL_25, Large());
     prepared.decoder->PrepareScanRows(false, false);
-    for (const auto& group : prepared.decoder->mWidthSamples) {
+    for (const auto& group : prepared.decoder->mWidths.samples) {
         EXPECT_EQ(group[2], -1);
         EXPECT_EQ(group[4], -1);
         EXPECT_NEAR(group[3], 12, 0.5);
@@ -129,7 +129,7 @@ TEST(WidthSamples, SpacesAreRegularWhenOnlyWholePixelsDiffer) {
             decoder.mScanRows.push_back(MakeRowDecoderFromWidths(&decoder, widths, false));
         }
         int regular = -1;
-        decoder.MeasureWidthSamples(false, nullptr, true, &regular, false);
+        decoder.MeasureWidthSamples(false, false, &regular);
         EXPECT_EQ(regular, c.regular) << c.spaces[1];
     }
 }
@@ -229,7 +229,7 @@ TEST(NonstandardBarcode, DeviationIsTakenFromWideElements) {
     LVXOnedDecoderBase decoder;
     decoder.mBarcodeFormat = BF_CODE_128;
     decoder.mScanRows = {MakeRowDecoderFromWidths(&decoder, {7, 2, 7, 1, 1}, false)};
-    for (auto& group : decoder.mWidthSamples) group[0] = 4;
+    for (auto& group : decoder.mWidths.samples) group[0] = 4;
     decoder.mModuleDeviation = 1;
     ASSERT_TRUE(decoder.ApplyModuleDeviation());
     const std::vector<SegmentInfo>& elements = decoder.mScanRows[0]->mElements;

@@ -97,7 +97,7 @@ bool LVXOnedDecoderBase::SetupNonstandardBarcode() {
     mModuleDeviation = specification->allModuleDeviation;
     if (mModuleDeviation != 0) {
         if (!ApplyModuleDeviation()) return false;
-        MeasureWidthSamples(true, &mWidthFlags, false, nullptr, false);
+        MeasureWidthSamples(true);
     }
     const std::string& subset = specification->code128Subset;
     if (!subset.empty() && subset[0] >= 'A' && subset[0] <= 'C') mCode128Subset = 3 + subset[0] - 'A';

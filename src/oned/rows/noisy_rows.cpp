@@ -9,8 +9,6 @@
 namespace orvane::lvx {
 namespace {
 
-constexpr unsigned kNoisyRows = 8;  // width flag
-
 // More elements than a code of the format has beside a little print around it.
 int UsualElementLimit(uint64_t format) {
     switch (format) {
@@ -73,19 +71,13 @@ void SmoothCountProfile(const int* input, int* output, int count, int radius, fl
     }
 }
 
-bool LVXOnedDecoderBase::DetectNoisyRows() {
+bool LVXOnedDecoderBase::DetectNoisyRows() const {
     std::vector<int> counts;
     for (const OVRef<LVXOnedRowDecoder>& row : mScanRows) counts.push_back(CountElements(*row));
-    return NoteNoise(counts);
+    return AreNoisy(counts, UsualElementLimit(mBarcodeFormat));
 }
 
-bool LVXOnedDecoderBase::NoteNoise(const std::vector<int>& elementCounts) {
-    const bool isNoisy = AreNoisy(elementCounts, UsualElementLimit(mBarcodeFormat));
-    if (isNoisy) mWidthFlags |= kNoisyRows;
-    return isNoisy;
-}
-
-bool LVXOnedDecoderBase::ArePlannedRowsNoisy(int maxRows) {
+bool LVXOnedDecoderBase::ArePlannedRowsNoisy(int maxRows) const {
     const OVMatrix& image = *mBinaryImage;
     const int firstX = mAddOnRange ? std::max((*mAddOnRange)[0], 0) : 0;
     const int lastX = std::min(mAddOnRange ? (*mAddOnRange)[1] : image.GetCols() - 1, image.GetCols() - 1);
@@ -94,7 +86,7 @@ bool LVXOnedDecoderBase::ArePlannedRowsNoisy(int maxRows) {
         if (maxRows > 0 && static_cast<int>(counts.size()) >= maxRows) break;
         counts.push_back(lastX < firstX ? 0 : CountElements(image.ptr(row), firstX, lastX));
     }
-    return NoteNoise(counts);
+    return AreNoisy(counts, UsualElementLimit(mBarcodeFormat));
 }
 
 // Closes the gaps that specks tear into bars. How strongly is tried on a band of a module's height; the image itself is
@@ -130,7 +122,6 @@ void LVXOnedDecoderBase::CleanRowsByMorphology(bool reversed, int maxRows) {
     }
     mBinaryImage = mRowCache ? mRowCache->CloseGaps(whole, kernel) : CloseGaps(*whole, kernel);
     BuildScanRowDecoders(reversed, maxRows);
-    mWidthFlags = isNoisy ? mWidthFlags | kNoisyRows : mWidthFlags & ~kNoisyRows;
 }
 
 }  // namespace orvane::lvx

@@ -377,9 +377,11 @@ int LVXOnedRowDecoder::MergeNarrowElements(int minSpace, int minBar) {
     return merged;
 }
 
-float LVXOnedRowDecoder::AverageWideSample(int kind, bool toFine) const { return AverageSample(2, kind, toFine); }
+float LVXOnedRowDecoder::AverageWideSample(int kind, bool toFine) const { return AverageSample(WC_WIDE, kind, toFine); }
 
-float LVXOnedRowDecoder::AverageNarrowSample(int kind, bool toFine) const { return AverageSample(4, kind, toFine); }
+float LVXOnedRowDecoder::AverageNarrowSample(int kind, bool toFine) const {
+    return AverageSample(WC_NARROW, kind, toFine);
+}
 
 // Mean over both colours (kind 2) or the first one (kind 0); -1 when nothing was measured. Industrial 2 of 5 has no
 // wide spaces: what was measured as one for other formats is paper beside the code.
@@ -388,7 +390,7 @@ float LVXOnedRowDecoder::AverageSample(int column, int kind, bool toFine) const 
     const int firstColumn = kind == 2 && mFormat == BF_INDUSTRIAL_25 ? column + 1 : column;
     float sum = 0;
     int count = 0;
-    for (const auto& group : mDecoder->mWidthSamples) {
+    for (const auto& group : mDecoder->mWidths.samples) {
         for (int i = firstColumn; i <= column + kind / 2; ++i) {
             if (group[i] <= 0) continue;
             sum += group[i];

@@ -19,7 +19,7 @@ protected:
         decoder.GetFragmentDecoder(true)->FillFragmentParams(decoder.mFragmentParams[0], 0, 0);
         decoder.mFragmentDecoder->FillFragmentParams(decoder.mFragmentParams[1], 1, 0);
         row = MakeRowDecoderFromWidths(&decoder, modules, false);
-        for (auto& group : decoder.mWidthSamples) {
+        for (auto& group : decoder.mWidths.samples) {
             group[0] = group[1] = group[4] = group[5] = 1;
             group[2] = group[3] = 3;
         }
@@ -285,7 +285,7 @@ TEST(UnitSequence, WidthsMustFitTheModules) {
         LVXOnedDecoderBase decoder;
         decoder.mBarcodeFormat = c.format;
         decoder.mScanLength = 400;
-        decoder.mWidthSamples[0][0] = 4;  // 100 fine units
+        decoder.mWidths.samples[0][0] = 4;  // 100 fine units
         for (const Unit& given : c.units) {
             int index = -1;
             OnedUnit& unit = decoder.NewUnit(index);

@@ -77,11 +77,11 @@ TEST(LinearDecoder, ResetForgetsTheLastPass) {
     int index = -1;
     decoder.NewUnit(index);
     decoder.mEndRecords[3].unit = 57;
-    decoder.mWidthSamples[2][1] = 4;
+    decoder.mWidths.samples[2][1] = 4;
     decoder.Reset(true);
-    EXPECT_EQ(decoder.mWidthSamples[2][1], 4);
+    EXPECT_EQ(decoder.mWidths.samples[2][1], 4);
     decoder.Reset(false);
-    EXPECT_EQ(decoder.mWidthSamples[2][1], -1);
+    EXPECT_EQ(decoder.mWidths.samples[2][1], -1);
     EXPECT_EQ(decoder.mEndRecords[3].unit, -1);
     EXPECT_EQ(decoder.mEndRecords[3].tag, 3);
     EXPECT_EQ(decoder.mUnitSequence, std::vector<int>{0});

@@ -37,13 +37,13 @@ void LVXOnedDecoderBase::PrepareScanRows(bool reverse, bool keepRows) {
         BuildScanRowDecoders(reverse, rows);
     }
 
-    unsigned flags = 0;
-    MeasureWidthSamples(true, &flags, false, nullptr, false);
+    const unsigned knownDifferences = mWidths.differences;
+    MeasureWidthSamples(true);
     if (mModuleDeviation != 0 && mHints && (mHints->formats & BF_NONSTANDARD_BARCODE)) {
         ApplyModuleDeviation();
-        MeasureWidthSamples(true, &flags, false, nullptr, false);
+        MeasureWidthSamples(true);
     }
-    mWidthFlags |= flags;
+    mWidths.differences |= knownDifferences;
 
     const float forwardWidth = GetAverageWidthSample(0), reverseWidth = GetAverageWidthSample(1);
     if (mBarcodeFormat == BF_ITF && (reverseWidth > 3 * forwardWidth || forwardWidth > 3 * reverseWidth)) return;

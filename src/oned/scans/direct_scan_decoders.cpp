@@ -40,9 +40,7 @@ OVRef<matrixcore::Result> DecodeLines(LVXOnedDecoderBase& decoder, const ScanLin
     fragment->FillFragmentParams(decoder.mFragmentParams[0], 0, 0);
     if (decoder.mBarcodeFormat & kEanUpcAFormats) fragment->FillFragmentParams(decoder.mFragmentParams[1], 1, 0);
     TakeScanLines(decoder, lines, ends, reversed, swapsEnds);
-    unsigned flags = 0;
-    decoder.MeasureWidthSamples(true, &flags, false, nullptr, false);
-    decoder.mWidthFlags |= flags;
+    decoder.MeasureWidthSamples(true);
     return decoder.DecodeRows(reversed, attempt);
 }
 

@@ -104,20 +104,19 @@ public:
     }
 
 private:
-    void MeasureWidths() { mDecoder.MeasureWidthSamples(true, &mDecoder.mWidthFlags, true, &mRegularity, true); }
+    void MeasureWidths() { mDecoder.MeasureWidthSamples(true, true, &mRegularity); }
 
     bool MeasureRows() {
         mDecoder.mBarcodeFormat = mFamilyMask;
         if (mDecoder.DetectNoisyRows()) mDecoder.CleanRowsByMorphology(false, mDecoder.mMaxScanRows);
         MeasureWidths();
-        mIsBanded = mDecoder.mWidthBandFlag;
+        mIsBanded = mDecoder.mWidths.isBanded;
         if (mIsBanded && !(mRequested & BF_PHARMACODE_ONE_TRACK)) return false;
         if (!MergeSpecks()) return true;
 
-        std::fill_n(&mDecoder.mWidthSamples[0][0], sizeof mDecoder.mWidthSamples / sizeof(float), -1.0f);
-        mDecoder.mWidthFlags = 0;
+        mDecoder.mWidths.ForgetSamples();
         MeasureWidths();
-        return !mDecoder.mWidthBandFlag;
+        return !mDecoder.mWidths.isBanded;
     }
 
     // Joins what elements much thinner than a module tear apart. True when there were so many that the widths measured
@@ -202,14 +201,13 @@ private:
 
     // Its set-up may narrow the elements and measure them again; the next pass needs the widths as printed.
     void ScoreNonstandardBarcode(int pass) {
-        float* const samples = &mDecoder.mWidthSamples[0][0];
-        const std::vector<float> printed(samples, samples + sizeof mDecoder.mWidthSamples / sizeof(float));
+        const MeasuredWidths::Samples printed = mDecoder.mWidths.samples;
         if (mDecoder.SetupNonstandardBarcode()) {
             ScoreLikeStandard(pass);
         } else {
             mIsNonstandardRefused = true;
         }
-        std::copy(printed.begin(), printed.end(), samples);
+        mDecoder.mWidths.samples = printed;
     }
 
     void ScoreLikeStandard(int pass) {
@@ -343,7 +341,7 @@ void DecodeOnedMultiFormat(std::vector<FormatDecodeStat>& results, OVRef<OVConto
                          groups == BFG_LINEAR    ? BF_ONED
                          : groups == BFG_DATABAR ? BF_GS1_DATABAR
                                                  : kBothFamilies);
-    widthBandFlag = decoder.mWidthBandFlag;
+    widthBandFlag = decoder.mWidths.isBanded;
 }
 
 }  // namespace orvane::lvx

@@ -82,9 +82,7 @@ private:
             return;
         }
         mDecoder.TakeFormat(format);
-        if (format & kWidthsMeasured) {
-            mDecoder.MeasureWidthSamples(true, &mDecoder.mWidthFlags, true, &mRegularity, true);
-        }
+        if (format & kWidthsMeasured) mDecoder.MeasureWidthSamples(true, true, &mRegularity);
         const int score = mDecoder.ScoreFormatOnRows(false, entry, mFamily[i].weight, pass == 1);
         if (format == BF_MSI_CODE && score < kLeastMsiScore) entry.confidences[pass] = 0;
     }

@@ -102,9 +102,7 @@ OVRef<matrixcore::Result> DecodeLines(LVXOnedDecoder& decoder, const std::vector
         decoder.mRows.push_back(row);
         decoder.mScanRows.push_back(row);
     }
-    unsigned flags = 0;
-    decoder.MeasureWidthSamples(true, &flags, false, nullptr, false);
-    decoder.mWidthFlags |= flags;
+    decoder.MeasureWidthSamples(true);
     decoder.mScanLength /= static_cast<int>(lines.size());
     return decoder.DecodeRows(false, attempt);
 }

@@ -65,7 +65,7 @@ void AddRowsOfZone(LVXOnedDecoder& decoder, SequenceGrowth& growth, bool reverse
         row->mRowNumber = decoder.mScanLineCounter++;
         decoder.mScanRows.push_back(row);
         decoder.mRows.push_back(row);
-        decoder.MeasureWidthSamples(false, nullptr, false, nullptr, false);
+        decoder.MeasureWidthSamples(false);
         decoder.mScanLength = (std::abs(row->mStartPoint.x - row->mEndPoint.x) + decoder.mScanLength + 1) / 2;
         growth.GrowWithNewestRow();
     }

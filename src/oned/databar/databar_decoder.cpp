@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cstdlib>
+#include <utility>
 
 #include "oned/characters/unit_list.h"
 #include "oned/databar/databar_rows.h"
@@ -39,7 +40,7 @@ bool AgreesWithRows(const LVXOnedDecoderBase& decoder, const OVQuadPoints& corne
 
 }  // namespace
 
-LVXDatabarDecoder::LVXDatabarDecoder(LVX_CodeArea* codeArea) : LVXOnedDecoder(codeArea) {
+LVXDatabarDecoder::LVXDatabarDecoder(ScanSource source) : LVXOnedDecoder(std::move(source)) {
     mScanWindowStart = 1800;
     mScanWindowEnd = 8200;
 }
@@ -64,8 +65,8 @@ bool LVXDatabarDecoder::ReadRows(bool reverse, int direction) {
 
     const auto hasToStop = [this] { return IsStopRequested() || IsTimeUp(mHints); };
     const auto readCharacters = [&] {
-        OnedPositionRecord left = direction == kRightOnly ? OnedPositionRecord() : mEndRecords[0];
-        OnedPositionRecord right = direction == kLeftOnly ? OnedPositionRecord() : mEndRecords[3];
+        OnedPositionRecord left = direction == kRightOnly ? OnedPositionRecord() : mEnds[0].position;
+        OnedPositionRecord right = direction == kLeftOnly ? OnedPositionRecord() : mEnds[3].position;
         DecodeBetweenAnchors(left, right);
     };
     PairStartStopPatterns(direction);
@@ -96,7 +97,7 @@ OVRef<matrixcore::Result> LVXDatabarDecoder::ReadResult(bool reverse, const Symb
     if (mBarcodeFormat == BF_GS1_DATABAR_OMNIDIRECTIONAL && !AgreesWithRows(*this, corners)) return {};
 
     const LinearResultShape shape{ToResultPoints(corners), MathUtils::round(static_cast<float>(moduleSize)),
-                                  mCodeArea->imageWidth, mCodeArea->imageWidth, GetScanAngle(reverse)};
+                                  mSource.area->imageWidth, mSource.area->imageWidth, GetScanAngle(reverse)};
     OVRef<matrixcore::Result> result = MakeLinearResult(*this, text, shape);
     AdjustPatternScore(*this, text.score, text.moduleCounts);
     result->setConfidence(text.score);

@@ -107,7 +107,7 @@ private:
     // A row whose ends were aimed at by other rows has its patterns there and nowhere else.
     bool IsWhereExpected(int first, int last, bool atStart) const {
         if (atStart ? mRow.mStartAnywhere : mRow.mStopAnywhere) return true;
-        const LVX_CodeArea* area = mDecoder.GetCodeArea();
+        const LVX_CodeArea* area = mDecoder.mSource.area;
         const float moduleSize = area ? std::max(area->moduleSize, 0.0f) : 0;
         const int x = atStart ? mRow.mElements[first].startX : mRow.mElements[last].endX;
         return std::abs(x - (atStart ? mRow.mStartPoint.x : mRow.mEndPoint.x)) <= moduleSize;
@@ -144,7 +144,7 @@ private:
         if (quietZone <= neighbour.length) return false;
         const int free = atStart ? mRow.CountPixels(0, first - 1) : mRow.CountPixels(last + 1, count - 1);
         if (free <= quietZone) return false;
-        const LVX_CodeArea* area = mDecoder.GetCodeArea();
+        const LVX_CodeArea* area = mDecoder.mSource.area;
         if (!area) return true;
         const OVPoint_<int> farEnd =
             atStart ? OVPoint_<int>(neighbour.startX, neighbour.startY) : OVPoint_<int>(neighbour.endX, neighbour.endY);
@@ -199,7 +199,7 @@ OnedMatchOptions MakeEndOptions(const LVXOnedRowDecoder& row, const OnedRowMeasu
         options.stopSpread = spread[1];
     }
     options.edgesReversed = hasEdges && measure.edgesReversed;
-    if (decoder.mCodeArea) return options;
+    if (decoder.mSource.area) return options;
 
     options.tolerateOne = measure.tolerateOne;
     if (decoder.mUseAltImage) {

@@ -202,7 +202,7 @@ TEST_F(WidthRow, GapsAreReadCharacterByCharacter) {
     Build(BF_CODE_39, Join({kStart39, kA39, kA39, kStop39}));
     LVX_CodeArea area(static_cast<int>(row->mElements.size()), 10);
     area.moduleSize = 1;
-    decoder.mCodeArea = &area;
+    decoder.mSource.area = &area;
     for (int stage : {1, 2, 4, 4}) row->DecodeRowsFrom(stage);
     ASSERT_EQ(row->mUnitList.size(), 4u);
     for (int i : {1, 2}) EXPECT_EQ(decoder.mUnits[row->mUnitList[i]].mCandidates[0].mSymbolValue, 10);

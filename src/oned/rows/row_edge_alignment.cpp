@@ -98,7 +98,7 @@ bool LVXOnedDecoderBase::GroupRowsByEdgePeaks(int side, bool reversed, std::vect
     constexpr int kLeastDistance = 3, kByWindow = 2;
     const int leastRows = static_cast<int>(0.2 * mScanRows.size());
     const int reach = static_cast<int>(std::lround(0.5 * GetAverageWidthSample(-1)));
-    std::vector<int> edges(mBinaryImage->GetCols());
+    std::vector<int> edges(mSource.image->GetCols());
     for (const OVRef<LVXOnedRowDecoder>& row : mScanRows) {
         const int x = ProbePoint(*row, side).x;
         if (EndMark(*row, side) && x >= 0 && x < static_cast<int>(edges.size())) ++edges[x];

@@ -57,9 +57,9 @@ std::vector<SegmentInfo> ElementsOf(const std::vector<int>& widths, int total) {
 }  // namespace
 
 void LVXOnedDecoderBase::PlanScanRows() {
-    const int height = mBinaryImage->GetRows();
-    OVLog::m_instance.WriteTextLog(9, "codeAreaBinImg height:%d,width:%d", height, mBinaryImage->GetCols());
-    if (mCodeArea && !mCodeArea->IsConvex()) return;
+    const int height = mSource.image->GetRows();
+    OVLog::m_instance.WriteTextLog(9, "codeAreaBinImg height:%d,width:%d", height, mSource.image->GetCols());
+    if (mSource.area && !mSource.area->IsConvex()) return;
     if (height == 1) {
         mPlannedRows.push_back(0);
         return;

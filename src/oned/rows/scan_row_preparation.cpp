@@ -39,7 +39,7 @@ void LVXOnedDecoderBase::PrepareScanRows(bool reverse, bool keepRows) {
 
     const unsigned knownDifferences = mWidths.differences;
     MeasureWidthSamples(true);
-    if (mModuleDeviation != 0 && mHints && (mHints->formats & BF_NONSTANDARD_BARCODE)) {
+    if (mOwnPatterns.moduleDeviation != 0 && mHints && (mHints->formats & BF_NONSTANDARD_BARCODE)) {
         ApplyModuleDeviation();
         MeasureWidthSamples(true);
     }
@@ -52,7 +52,7 @@ void LVXOnedDecoderBase::PrepareScanRows(bool reverse, bool keepRows) {
         row->MergeNarrowElements(SpeckLimit(forwardWidth), SpeckLimit(reverseWidth));
         if (!keepRows) TrimToCode(*row, reverse);
     }
-    if (!keepRows && mCodeArea && IsSlightlyTilted(*mCodeArea)) {
+    if (!keepRows && mSource.area && IsSlightlyTilted(*mSource.area)) {
         std::stable_partition(mScanRows.begin(), mScanRows.end(), [](const OVRef<LVXOnedRowDecoder>& row) {
             return row->mStartUnit >= 0 && row->mStopUnit >= 0;
         });

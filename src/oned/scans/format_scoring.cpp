@@ -127,8 +127,8 @@ int LVXOnedMultiFormatDecoder::ScoreFormatOnRows(bool noStartStop, FormatDecodeS
 int LVXOnedMultiFormatDecoder::CountExpectedRows() const {
     constexpr int kTallZone = 64;
     if (mUseAltImage) return 0;
-    if (!mCodeArea) return mMaxScanRows;
-    const OVQuadEdges& edges = mCodeArea->GetEdges();
+    if (!mSource.area) return mMaxScanRows;
+    const OVQuadEdges& edges = mSource.area->GetEdges();
     const auto [top, bottom] = std::minmax({edges[0].GetMidPoint().y, edges[2].GetMidPoint().y});
     if (bottom - top <= kTallZone) return mMaxScanRows;
     const auto outside = std::count_if(mScanRows.begin(), mScanRows.end(),

@@ -194,7 +194,8 @@ private:
     void BuildRows(bool reverse) {
         constexpr size_t kMostRows = 10;
         PlanScanRows();
-        std::vector<int> rows = mSortedRowPositions;
+        std::vector<int> rows = mPlannedRows;
+        std::sort(rows.begin(), rows.end());
         if (reverse) std::reverse(rows.begin(), rows.end());
         const size_t first = rows.size() > kMostRows ? (rows.size() - kMostRows) / 2 : 0;
         mScanRows.clear();

@@ -48,7 +48,6 @@ LVXDatabarDecoder::LVXDatabarDecoder(ScanSource source) : LVXOnedDecoder(std::mo
 OVRef<matrixcore::Result> LVXDatabarDecoder::DecodePass(bool reverse, bool keepRows) {
     constexpr int kBothFinders = -1;
     constexpr SymbolSize kFullHeight = {96, 25};  // truncated codes have bars of 13
-    mScanLength = GetImage()->GetCols();
     PlanScanRows();
     PrepareScanRows(reverse, keepRows);
     if (!ReadRows(reverse, kBothFinders)) return {};
@@ -60,8 +59,7 @@ bool LVXDatabarDecoder::ReadRows(bool reverse, int direction) {
     UpdateAverageRowSpan(reverse);
     SortRowGroups();
     for (const OVRef<LVXOnedRowDecoder>& row : mScanRows) row->mEndStates[0] = row->mEndStates[3] = kSettledEnd;
-    mRowCursor = -1;
-    for (int i = 0; i < kFirstRows; ++i) NextRowGroup();
+    TakeFirstRows(kFirstRows);
 
     const auto hasToStop = [this] { return IsStopRequested() || IsTimeUp(mHints); };
     const auto readCharacters = [&] {

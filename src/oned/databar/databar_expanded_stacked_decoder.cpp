@@ -35,7 +35,6 @@ LVXDataBarExpandedStackedDecoder::LVXDataBarExpandedStackedDecoder(ScanSource so
 
 OVRef<matrixcore::Result> LVXDataBarExpandedStackedDecoder::DecodePass(bool reverse, bool keepRows) {
     mRowSequences.clear();
-    mScanLength = GetImage()->GetCols();
     PlanScanRows();
     PrepareScanRows(reverse, keepRows);
     GroupSymbolRows(reverse);

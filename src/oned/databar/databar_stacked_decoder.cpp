@@ -24,7 +24,6 @@ void LVXDataBarStackedDecoder::SplitRowsByFinderColour() {
 
 OVRef<matrixcore::Result> LVXDataBarStackedDecoder::DecodePass(bool reverse, bool keepRows) {
     constexpr SymbolSize kFullHeight = {50, 40};
-    mScanLength = GetImage()->GetCols();
     PlanScanRows();
     PrepareScanRows(reverse, keepRows);
     SplitRowsByFinderColour();

@@ -21,6 +21,11 @@ bool AgreesWithFirstRow(const LVXOnedRowDecoder& row, const LVXOnedDecoderBase::
 
 }  // namespace
 
+void LVXOnedDecoderBase::TakeFirstRows(int count) {
+    mRowCursor = -1;
+    for (int i = 0; i < count; ++i) NextRowGroup();
+}
+
 bool LVXOnedDecoderBase::NextRowGroup() {
     const int rows = static_cast<int>(mScanRows.size());
     while (mRowCursor < rows && ++mRowCursor < rows) {

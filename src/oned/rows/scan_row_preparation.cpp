@@ -29,6 +29,7 @@ bool IsSlightlyTilted(LVX_CodeArea& area) {
 }  // namespace
 
 void LVXOnedDecoderBase::PrepareScanRows(bool reverse, bool keepRows) {
+    mScanLength = GetImage()->GetCols();
     const int planned = static_cast<int>(mPlannedRows.size());
     const int rows = std::max(static_cast<int>(planned * mScoreFactor), std::min(planned, 1));
     if (ArePlannedRowsNoisy(rows)) {
@@ -57,6 +58,12 @@ void LVXOnedDecoderBase::PrepareScanRows(bool reverse, bool keepRows) {
             return row->mStartUnit >= 0 && row->mStopUnit >= 0;
         });
     }
+}
+
+void LVXOnedDecoderBase::ScanAgain(const Rows& rows, bool reverse) {
+    mPlannedRows.clear();
+    for (const OVRef<LVXOnedRowDecoder>& row : rows) mPlannedRows.push_back(row->mRowNumber);
+    PrepareScanRows(reverse, false);
 }
 
 // Cuts the row down to what lies between its start and its stop pattern.

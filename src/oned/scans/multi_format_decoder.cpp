@@ -265,8 +265,6 @@ void LVXOnedMultiFormatDecoder::ScoreFormats(std::vector<FormatDecodeStat>& entr
                                              uint64_t familyMask) {
     FamilyScan scan(*this, entries, requestedFormats, familyMask);
     if (!mSource.image || mSource.image->empty()) return;
-    mPlannedRows.clear();
-    mSortedRowPositions.clear();
     PlanScanRows();
     if (scan.Run()) RefineFormatEntries(entries);
 }

@@ -95,15 +95,8 @@ OVRef<matrixcore::Result> DecodeLines(LVXOnedDecoder& decoder, const std::vector
     decoder.mBarcodeFormat = format;
     decoder.GetFragmentDecoder(true)->FillFragmentParams(decoder.mFragmentParams[0], 0, 0);
     decoder.mFragmentDecoder->FillFragmentParams(decoder.mFragmentParams[1], 1, 0);
-    decoder.Reset(false);
-    decoder.mUseAltImage = true;
-    for (const std::vector<int>& widths : lines) {
-        const OVRef<LVXOnedRowDecoder> row = MakeRowDecoderFromWidths(&decoder, widths, false);
-        decoder.mRows.push_back(row);
-        decoder.mScanRows.push_back(row);
-    }
+    decoder.TakeLines(lines, false);
     decoder.MeasureWidthSamples(true);
-    decoder.mScanLength /= static_cast<int>(lines.size());
     return decoder.DecodeRows(false, attempt);
 }
 

@@ -61,12 +61,7 @@ void AddRowsOfZone(LVXOnedDecoder& decoder, SequenceGrowth& growth, bool reverse
     if (std::abs(area->GetVertices()[0].y - area->GetVertices()[3].y) <= kLeastHeight) return;
     const int rows = decoder.GetAverageWidthSample(-1) > kLargeModule ? 3 : 1;
     for (int i = 0; i < rows && !decoder.IsSequenceComplete() && !IsTimeUp(decoder.mHints); ++i) {
-        auto row = MakeOVRefOfObject<LVXOnedRowDecoder>(&decoder, decoder.mAltImagePtr, area, reverse, kHeights[i]);
-        row->mRowNumber = decoder.mScanLineCounter++;
-        decoder.mScanRows.push_back(row);
-        decoder.mRows.push_back(row);
-        decoder.MeasureWidthSamples(false);
-        decoder.mScanLength = (std::abs(row->mStartPoint.x - row->mEndPoint.x) + decoder.mScanLength + 1) / 2;
+        decoder.AddLineAcrossZone(reverse, kHeights[i]);
         growth.GrowWithNewestRow();
     }
 }

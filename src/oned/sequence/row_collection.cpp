@@ -78,8 +78,7 @@ bool LVXOnedDecoder::MergeRowResults(bool reverse) {
     constexpr int kRows = 3, kRowsOfUncertainCodes = 5;
     constexpr float kSmallModule = 2.0f;
     const bool isUncertain = (mBarcodeFormat & kEanUpcFormats) || GetAverageWidthSample(-1) < kSmallModule;
-    mRowCursor = -1;
-    for (int i = 0; i < (isUncertain ? kRowsOfUncertainCodes : kRows); ++i) NextRowGroup();
+    TakeFirstRows(isUncertain ? kRowsOfUncertainCodes : kRows);
     if (mBarcodeFormat & BF_GS1_DATABAR) {
         const int extent = MeasureRowExtent(mScanRows);
         if (extent > 0) mScanLength = extent;

@@ -35,12 +35,10 @@ int DataBarElementCount(uint64_t format, int segmentCase, int finderCase) {
 
 }  // namespace
 
-LVXOnedDecoderBase::LVXOnedDecoderBase() {
-    for (int tag = 0; tag < 4; ++tag) mEndRecords[tag].tag = tag;
-}
+LVXOnedDecoderBase::LVXOnedDecoderBase() { ForgetEnds(); }
 
-LVXOnedDecoderBase::LVXOnedDecoderBase(LVX_CodeArea* codeArea) : LVXOnedDecoderBase() {
-    mCodeArea = codeArea;
+LVXOnedDecoderBase::LVXOnedDecoderBase(ScanSource source) : LVXOnedDecoderBase() {
+    mSource = std::move(source);
     SeedUnitSequence();
 }
 
@@ -48,6 +46,14 @@ void LVXOnedDecoderBase::SeedUnitSequence() {
     int index = -1;
     NewUnit(index).mLastElement = kFineRowLength;
     mUnitSequence.push_back(index);
+}
+
+void LVXOnedDecoderBase::ForgetEnds() {
+    for (int tag = 0; tag < 4; ++tag) {
+        mEnds[tag] = {};
+        mEnds[tag].position.tag = tag;
+        mMatchedEndUnits[tag] = -1;
+    }
 }
 
 OnedUnit& LVXOnedDecoderBase::NewUnit(int& index) {
@@ -115,7 +121,7 @@ float LVXOnedDecoderBase::GetRelativeModuleSize() {
 }
 
 const OVMatrix* LVXOnedDecoderBase::GetImage() const {
-    return mUseAltImage && mAltImagePtr ? mAltImagePtr : mBinaryImage.get();
+    return mUseAltImage && mAltImagePtr ? mAltImagePtr : mSource.image.get();
 }
 
 const float* LVXOnedDecoderBase::GetInkSpread() {

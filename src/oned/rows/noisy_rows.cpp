@@ -78,7 +78,7 @@ bool LVXOnedDecoderBase::DetectNoisyRows() const {
 }
 
 bool LVXOnedDecoderBase::ArePlannedRowsNoisy(int maxRows) const {
-    const OVMatrix& image = *mBinaryImage;
+    const OVMatrix& image = *mSource.image;
     const int firstX = mAddOnRange ? std::max((*mAddOnRange)[0], 0) : 0;
     const int lastX = std::min(mAddOnRange ? (*mAddOnRange)[1] : image.GetCols() - 1, image.GetCols() - 1);
     std::vector<int> counts;
@@ -93,8 +93,8 @@ bool LVXOnedDecoderBase::ArePlannedRowsNoisy(int maxRows) const {
 // only changed as a whole.
 void LVXOnedDecoderBase::CleanRowsByMorphology(bool reversed, int maxRows) {
     constexpr int kMostPasses = 3, kLeastKernel = 3, kLargestFirstKernel = 6;
-    const OVRef<OVMatrix> whole = mBinaryImage;
-    const float moduleSize = mCodeArea ? mCodeArea->moduleSize : -1;
+    const OVRef<OVMatrix> whole = mSource.image;
+    const float moduleSize = mSource.area ? mSource.area->moduleSize : -1;
     const int rows = whole->GetRows();
     const int bandRows = !(moduleSize > 0) ? rows : static_cast<int>(std::min<float>(1.125f * moduleSize, rows));
     OVRef<OVMatrix> band =
@@ -120,7 +120,7 @@ void LVXOnedDecoderBase::CleanRowsByMorphology(bool reversed, int maxRows) {
         }
         isNoisy = AreNoisy(counts, UsualElementLimit(mBarcodeFormat));
     }
-    mBinaryImage = mRowCache ? mRowCache->CloseGaps(whole, kernel) : CloseGaps(*whole, kernel);
+    mSource.image = mSource.rowCache ? mSource.rowCache->CloseGaps(whole, kernel) : CloseGaps(*whole, kernel);
     BuildScanRowDecoders(reversed, maxRows);
 }
 

@@ -109,7 +109,7 @@ private:
 // The usual number of elements of the rows through the middle of the image; the least int when no row is long enough.
 int FindTypicalCount(const LVXOnedDecoderBase& decoder) {
     constexpr int kSmallHeight = 100;
-    const int height = decoder.mBinaryImage ? decoder.mBinaryImage->GetRows() : 0;
+    const int height = decoder.mSource.image ? decoder.mSource.image->GetRows() : 0;
     const bool isTall = height > kSmallHeight;
     const int top = isTall ? static_cast<int>(0.25 * height) : INT_MIN;
     const int bottom = isTall ? static_cast<int>(0.75 * height) : INT_MAX;

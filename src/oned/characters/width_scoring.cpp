@@ -182,7 +182,7 @@ int ScoreModular(const OnedMatchOptions* options, const int* widths, int count, 
 // With modules of few pixels all elements are off a little: what counts is the worst of them. -1 for larger ones.
 float MeanShareOf(const LVXOnedDecoderBase* decoder) {
     constexpr float kSmallModule = 4;  // pixels
-    const LVX_CodeArea* area = decoder ? decoder->mCodeArea : nullptr;
+    const LVX_CodeArea* area = decoder ? decoder->mSource.area : nullptr;
     if (!area || !(area->moduleSize > 0 && area->moduleSize < kSmallModule)) return -1;
     return 0.5f - (kSmallModule - area->moduleSize) / 10;
 }

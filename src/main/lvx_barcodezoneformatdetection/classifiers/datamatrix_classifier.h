@@ -41,6 +41,7 @@ private:
     void LookForSolidEdges();
     void DropEdgesBesidePaper();
     void FollowBentEdges();
+    void LookForMeltedTiming();
 
     bool Decide();
     bool AcceptFinder(const std::vector<int>& solid, std::vector<int> timing);
@@ -60,6 +61,7 @@ private:
     std::vector<Edge> mEdges;
     Mode mMode = DataMatrixEdgeProbe::kWithoutSpecks;
     int mTimingCount = 0;  // findings of timing patterns, over all tries
+    bool mIsTimingMelted = false;
     bool mMayBeBent = false, mMayBeIncomplete = false, mReadsEcc000 = false;
 };
 

@@ -173,15 +173,13 @@ std::pair<int, int> LVXDatabarExpandedDecoder::PairStartStopPatterns(int directi
     return ends;
 }
 
-void LVXDatabarExpandedDecoder::DecodeByScanLine(OVRef<matrixcore::Result>& out, const Elements& elements,
-                                                 const Edges& edges, bool edgesReversed, int lineLength,
-                                                 uint64_t format, OnedScanRange& range, bool tolerateOne,
-                                                 int moduleUnit) {
+void LVXDatabarExpandedDecoder::DecodeByScanLine(OVRef<matrixcore::Result>& out, const OnedScanLine& scan,
+                                                 uint64_t format, OnedScanRange& range) {
     out.Reset();
     mUnitSequence.clear();
     mBarcodeFormat = format;
-    if (elements.empty() || !GetFragmentDecoder(false)) return;
-    DataBarLine line(*this, elements, edges, edgesReversed, lineLength, tolerateOne, moduleUnit);
+    if (scan.elements.empty() || !GetFragmentDecoder(false)) return;
+    DataBarLine line(*this, scan);
     if (!line.FindFinders()) return;
     const int first = line.GetLeft().mFirstElement, last = line.GetRight().mLastElement;
     const int rightFinder = line.GetRight().mFirstElement, rightUnit = line.GetRight().mIndex;

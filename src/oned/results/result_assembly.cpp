@@ -23,8 +23,7 @@ bool ReadSequence(LVXOnedDecoderBase& decoder, const LVXOnedDecoderBase::Edges& 
     if (ambiguities.size() > kMostAmbiguities && (decoder.mBarcodeFormat & BF_GS1_DATABAR_EXPANDED_STACKED)) {
         return false;
     }
-    return decoder.DecodeAmbiguousCharacters(ambiguities, out.text, out.rawText, out.moduleCounts, edges, maxCandidates,
-                                             out.score, out.flag, forceWidthCheck, elements);
+    return decoder.DecodeAmbiguousCharacters(ambiguities, maxCandidates, edges, elements, forceWidthCheck, out);
 }
 
 uint64_t FormatOfText(const LVXOnedDecoderBase& decoder, const std::string& text) {

@@ -221,9 +221,7 @@ private:
         if (count == 0) return row.mElements;
         again->mSpanFirst = std::clamp(mShortFirst - kReachBefore, 0, count - 1);
         again->mSpanLast = std::clamp(mShortLast + kReachBehind, again->mSpanFirst, count - 1);
-        std::pair<int, int> ends{-1, -1};
-        again->DecodeRow(true, true, ends, mDecoder.mFragmentDecoder, 0, true, true, nullptr, false,
-                         LVXOnedRowDecoder::kModuleUnit);
+        const std::pair<int, int> ends = again->DecodeRow();
         const OnedUnit* start = ends.first >= 0 ? &mDecoder.mUnits[ends.first] : nullptr;
         const OnedUnit* stop = ends.second >= 0 ? &mDecoder.mUnits[ends.second] : nullptr;
         if (start && start->mScore > kSureScore && !row.mStartConfirmed) reference.start = StartOf(*again, *start);

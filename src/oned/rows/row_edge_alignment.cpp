@@ -90,9 +90,7 @@ void AimRowAt(LVXOnedRowDecoder& row, OVPoint_<int> edge, int side, bool reverse
     if (first.x >= second.x) return;
     row.SetRowSpan(first, second, reversed, false);
     row.mStartAnywhere = row.mStopAnywhere = false;
-    std::pair<int, int> ends{-1, -1};
-    row.DecodeRow(true, true, ends, row.mDecoder->mFragmentDecoder, 0, true, true, nullptr, false,
-                  LVXOnedRowDecoder::kModuleUnit);
+    row.DecodeRow();
 }
 
 // The rows beside the group end where the line through its ends meets them, the nearest ones first.

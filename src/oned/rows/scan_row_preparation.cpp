@@ -35,9 +35,7 @@ OVPoint_<int> FindLastBarEnd(const LVXOnedRowDecoder& row) {
 // From the start to the stop pattern of the row, as far as it shows them.
 std::pair<OVPoint_<int>, OVPoint_<int>> FindCode(LVXOnedRowDecoder& row, bool reverse) {
     const LVXOnedDecoderBase& decoder = *row.mDecoder;
-    std::pair<int, int> units{-1, -1};
-    row.DecodeRow(true, true, units, decoder.mFragmentDecoder, 0, true, true, nullptr, false,
-                  LVXOnedRowDecoder::kModuleUnit);
+    const std::pair<int, int> units = row.DecodeRow();
     OVPoint_<int> start = row.mStartPoint, end = row.mEndPoint;
     if (units.first >= 0) {
         const SegmentInfo& element = row.mElements[decoder.mUnits[units.first].mFirstElement];

@@ -275,6 +275,10 @@ bool DataMatrixEdgeProbe::IsBandOutsideClear() {
     return clearLines >= kClearLines;
 }
 
+const std::vector<SegmentInfo>& DataMatrixEdgeProbe::GetTimingRuns(int distance) {
+    return GetLine(distance, DMES_ALTERNATING, kWithoutSpecks).GetSegmentInfoVector();
+}
+
 const OV_BinaryImageProbeLine* DataMatrixEdgeProbe::GetFarthestTimingLine() const {
     return mTimingLines.empty() ? nullptr : &mTimingLines.rbegin()->second;
 }

@@ -9,8 +9,6 @@
 namespace orvane::lvx {
 namespace {
 
-constexpr unsigned kNoisyRows = 8;  // width flag
-
 // More elements than a code of the format has beside a little print around it.
 int UsualElementLimit(uint64_t format) {
     switch (format) {
@@ -73,20 +71,14 @@ void SmoothCountProfile(const int* input, int* output, int count, int radius, fl
     }
 }
 
-bool LVXOnedDecoderBase::DetectNoisyRows() {
+bool LVXOnedDecoderBase::DetectNoisyRows() const {
     std::vector<int> counts;
     for (const OVRef<LVXOnedRowDecoder>& row : mScanRows) counts.push_back(CountElements(*row));
-    return NoteNoise(counts);
+    return AreNoisy(counts, UsualElementLimit(mBarcodeFormat));
 }
 
-bool LVXOnedDecoderBase::NoteNoise(const std::vector<int>& elementCounts) {
-    const bool isNoisy = AreNoisy(elementCounts, UsualElementLimit(mBarcodeFormat));
-    if (isNoisy) mWidthFlags |= kNoisyRows;
-    return isNoisy;
-}
-
-bool LVXOnedDecoderBase::ArePlannedRowsNoisy(int maxRows) {
-    const OVMatrix& image = *mBinaryImage;
+bool LVXOnedDecoderBase::ArePlannedRowsNoisy(int maxRows) const {
+    const OVMatrix& image = *mSource.image;
     const int firstX = mAddOnRange ? std::max((*mAddOnRange)[0], 0) : 0;
     const int lastX = std::min(mAddOnRange ? (*mAddOnRange)[1] : image.GetCols() - 1, image.GetCols() - 1);
     std::vector<int> counts;
@@ -94,15 +86,15 @@ bool LVXOnedDecoderBase::ArePlannedRowsNoisy(int maxRows) {
         if (maxRows > 0 && static_cast<int>(counts.size()) >= maxRows) break;
         counts.push_back(lastX < firstX ? 0 : CountElements(image.ptr(row), firstX, lastX));
     }
-    return NoteNoise(counts);
+    return AreNoisy(counts, UsualElementLimit(mBarcodeFormat));
 }
 
 // Closes the gaps that specks tear into bars. How strongly is tried on a band of a module's height; the image itself is
 // only changed as a whole.
 void LVXOnedDecoderBase::CleanRowsByMorphology(bool reversed, int maxRows) {
     constexpr int kMostPasses = 3, kLeastKernel = 3, kLargestFirstKernel = 6;
-    const OVRef<OVMatrix> whole = mBinaryImage;
-    const float moduleSize = mCodeArea ? mCodeArea->moduleSize : -1;
+    const OVRef<OVMatrix> whole = mSource.image;
+    const float moduleSize = mSource.area ? mSource.area->moduleSize : -1;
     const int rows = whole->GetRows();
     const int bandRows = !(moduleSize > 0) ? rows : static_cast<int>(std::min<float>(1.125f * moduleSize, rows));
     OVRef<OVMatrix> band =
@@ -128,9 +120,8 @@ void LVXOnedDecoderBase::CleanRowsByMorphology(bool reversed, int maxRows) {
         }
         isNoisy = AreNoisy(counts, UsualElementLimit(mBarcodeFormat));
     }
-    mBinaryImage = mRowCache ? mRowCache->CloseGaps(whole, kernel) : CloseGaps(*whole, kernel);
+    mSource.image = mSource.rowCache ? mSource.rowCache->CloseGaps(whole, kernel) : CloseGaps(*whole, kernel);
     BuildScanRowDecoders(reversed, maxRows);
-    mWidthFlags = isNoisy ? mWidthFlags | kNoisyRows : mWidthFlags & ~kNoisyRows;
 }
 
 }  // namespace orvane::lvx

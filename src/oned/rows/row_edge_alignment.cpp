@@ -98,7 +98,7 @@ bool LVXOnedDecoderBase::GroupRowsByEdgePeaks(int side, bool reversed, std::vect
     constexpr int kLeastDistance = 3, kByWindow = 2;
     const int leastRows = static_cast<int>(0.2 * mScanRows.size());
     const int reach = static_cast<int>(std::lround(0.5 * GetAverageWidthSample(-1)));
-    std::vector<int> edges(mBinaryImage->GetCols());
+    std::vector<int> edges(mSource.image->GetCols());
     for (const OVRef<LVXOnedRowDecoder>& row : mScanRows) {
         const int x = ProbePoint(*row, side).x;
         if (EndMark(*row, side) && x >= 0 && x < static_cast<int>(edges.size())) ++edges[x];
@@ -245,8 +245,7 @@ void LVXOnedDecoderBase::AimRowAt(LVXOnedRowDecoder& row, OVPoint_<int> edge, in
     if (first.x >= second.x) return;
     row.SetRowSpan(first, second, mScanWindowStart, mScanWindowEnd, reversed, false);
     row.mStartAnywhere = row.mStopAnywhere = false;
-    std::pair<int, int> ends{-1, -1};
-    row.DecodeRow(true, true, ends, mFragmentDecoder, 0, true, true, nullptr, false, LVXOnedRowDecoder::kModuleUnit);
+    row.DecodeRow();
 }
 
 }  // namespace orvane::lvx

@@ -8,7 +8,6 @@
 
 #include "oned/oned_decoder_base.h"
 #include "oned/rows/bar_pixels.h"
-#include "oned/rows/end_records.h"
 #include "oned/rows/fine_units.h"
 
 namespace orvane::lvx {
@@ -76,55 +75,6 @@ int LVXOnedDecoderBase::CollectRowEnds(std::vector<int>& startRows, std::vector<
     return static_cast<int>(mRows.size());
 }
 
-// Places a pending end unit, for ITF together with the other character of its pair. False when it has no place.
-bool LVXOnedDecoderBase::PlacePendingEnd(int endIndex, bool& isPairBroken) {
-    const int unit = mPendingEndUnits[endIndex];
-    std::vector<int> units{unit};
-    if (mBarcodeFormat == BF_ITF) units = endIndex == 0 ? std::vector{unit - 1, unit} : std::vector{unit, unit + 1};
-    for (size_t i = 0; i < units.size(); ++i) {
-        mUnits[units[i]].mScore = kConfirmedScore + 1;
-        if (EstimateUnitModuleSize({units[i]})) continue;
-        isPairBroken = i > 0;
-        return false;
-    }
-    return true;
-}
-
-bool LVXOnedDecoderBase::PromotePendingEnds() {
-    constexpr int kSecondChanceScore = 80;
-    if (mBarcodeFormat & BF_MATRIX_25) return false;
-    bool isAnyPromoted = false;
-    for (int end = 0; end < 4; ++end) {
-        const int unit = mPendingEndUnits[end];
-        if (unit < 0 || mUnits[unit].mScore < kSecondChanceScore) continue;
-        bool isPairBroken = false;
-        if (!PlacePendingEnd(end, isPairBroken)) {
-            if (isPairBroken) return false;
-            if (mBarcodeFormat != BF_ITF) mPendingEndUnits[end] = -1;
-            continue;
-        }
-        if (mUnits[unit].mKind == OUK_MIDDLE_GUARD) mCachedUnit = unit;
-
-        OnedPositionRecord& record = mEndRecords[end];
-        if (record.tag >= 0) {
-            for (const OVRef<LVXOnedRowDecoder>& row : mRows) row->mEndUnits[record.tag] = -1;
-        }
-        for (const auto& [rowIndex, member] : mEndCandidates[end]) {
-            mUnits[member].mConfirmed = true;
-            mRows[rowIndex]->mEndUnits[end] = mRows[rowIndex]->mSecondEndUnits[end] = member;
-        }
-        for (const std::pair<int, int>& rowAndUnit : mEndCandidates[end])
-            LinkMemberUnit(unit, rowAndUnit, record.direction);
-        record.unit = unit;
-        record.direction = end % 2 == 0 ? 1 : 0;
-        mPendingEndUnits[end] = -1;
-        mEndCandidates[end].clear();
-        if (record.tag >= 0) SettleEndInRows(record);
-        isAnyPromoted = true;
-    }
-    return isAnyPromoted;
-}
-
 ReferenceRows FindReferenceRows(const LVXOnedDecoderBase::Rows& rows, const LVXOnedRowDecoder& row, int endIndex,
                                 bool mayExtrapolate) {
     const auto own = std::find_if(rows.begin(), rows.end(), [&row](const OVRef<LVXOnedRowDecoder>& other) {
@@ -166,7 +116,7 @@ bool LVXOnedDecoderBase::ExtrapolateRowEnd(const LVXOnedRowDecoder& a, const LVX
     distance = std::abs(x - ownX);
     if (distance <= minDistance) return false;
 
-    const OVMatrix& image = *mBinaryImage;
+    const OVMatrix& image = *mSource.image;
     const auto isBar = [&](int column) { return IsBarPixel(image, column, y); };
     if (distance <= maxDistance) {
         int column = std::min(x, ownX);

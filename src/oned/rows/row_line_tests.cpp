@@ -11,7 +11,7 @@
 namespace orvane::lvx {
 bool LVXOnedDecoderBase::IsLineMostlyBar(OVPoint_<int> a, OVPoint_<int> b, bool skipEdgePixels) const {
     constexpr float kLargestSpaceShare = 0.1f;
-    const OVMatrix& image = *mBinaryImage;
+    const OVMatrix& image = *mSource.image;
     const int length = std::max(std::abs(b.x - a.x), std::abs(b.y - a.y)) + 1;
     const int mostSpaces = static_cast<int>(kLargestSpaceShare * float(length));
     int spaces = 0;
@@ -88,7 +88,7 @@ void MeasureFinder(const LVXOnedRowDecoder& row, const OnedUnit& finder, int lef
 
 void LVXOnedDecoderBase::MeasureFinderElements(const std::vector<int>& unitSequence, const Rows& rows,
                                                DataBarRowRecord& out) {
-    const OVQuadEdges& edges = GetCodeArea()->GetEdges();
+    const OVQuadEdges& edges = mSource.area->GetEdges();
     const OVPoint_<int> right = edges[1].GetMidPoint(), left = edges[3].GetMidPoint();
     const int width = MathUtils::round(left.DistanceTo(right));
     for (int index : unitSequence) {

@@ -21,6 +21,11 @@ bool AgreesWithFirstRow(const LVXOnedRowDecoder& row, const LVXOnedDecoderBase::
 
 }  // namespace
 
+void LVXOnedDecoderBase::TakeFirstRows(int count) {
+    mRowCursor = -1;
+    for (int i = 0; i < count; ++i) NextRowGroup();
+}
+
 bool LVXOnedDecoderBase::NextRowGroup() {
     const int rows = static_cast<int>(mScanRows.size());
     while (mRowCursor < rows && ++mRowCursor < rows) {
@@ -44,9 +49,7 @@ void LVXOnedDecoderBase::SortRowGroups() {
 
 bool LVXOnedDecoderBase::MeasureRowCodeSpan(LVXOnedRowDecoder& row, OVPoint_<int>& first, OVPoint_<int>& second,
                                             bool reversed) {
-    std::pair<int, int> ends{-1, -1};
-    row.DecodeRow(true, true, ends, mFragmentDecoder, 0, true, true, nullptr, false, LVXOnedRowDecoder::kModuleUnit);
-
+    const std::pair<int, int> ends = row.DecodeRow();
     OVPoint_<int>& start = reversed ? second : first;
     OVPoint_<int>& end = reversed ? first : second;
     if (ends.first >= 0) {

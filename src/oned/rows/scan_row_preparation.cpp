@@ -29,6 +29,7 @@ bool IsSlightlyTilted(LVX_CodeArea& area) {
 }  // namespace
 
 void LVXOnedDecoderBase::PrepareScanRows(bool reverse, bool keepRows) {
+    mScanLength = GetImage()->GetCols();
     const int planned = static_cast<int>(mPlannedRows.size());
     const int rows = std::max(static_cast<int>(planned * mScoreFactor), std::min(planned, 1));
     if (ArePlannedRowsNoisy(rows)) {
@@ -37,13 +38,13 @@ void LVXOnedDecoderBase::PrepareScanRows(bool reverse, bool keepRows) {
         BuildScanRowDecoders(reverse, rows);
     }
 
-    unsigned flags = 0;
-    MeasureWidthSamples(true, &flags, false, nullptr, false);
-    if (mModuleDeviation != 0 && mHints && (mHints->formats & BF_NONSTANDARD_BARCODE)) {
+    const unsigned knownDifferences = mWidths.differences;
+    MeasureWidthSamples(true);
+    if (mOwnPatterns.moduleDeviation != 0 && mHints && (mHints->formats & BF_NONSTANDARD_BARCODE)) {
         ApplyModuleDeviation();
-        MeasureWidthSamples(true, &flags, false, nullptr, false);
+        MeasureWidthSamples(true);
     }
-    mWidthFlags |= flags;
+    mWidths.differences |= knownDifferences;
 
     const float forwardWidth = GetAverageWidthSample(0), reverseWidth = GetAverageWidthSample(1);
     if (mBarcodeFormat == BF_ITF && (reverseWidth > 3 * forwardWidth || forwardWidth > 3 * reverseWidth)) return;
@@ -52,11 +53,17 @@ void LVXOnedDecoderBase::PrepareScanRows(bool reverse, bool keepRows) {
         row->MergeNarrowElements(SpeckLimit(forwardWidth), SpeckLimit(reverseWidth));
         if (!keepRows) TrimToCode(*row, reverse);
     }
-    if (!keepRows && mCodeArea && IsSlightlyTilted(*mCodeArea)) {
+    if (!keepRows && mSource.area && IsSlightlyTilted(*mSource.area)) {
         std::stable_partition(mScanRows.begin(), mScanRows.end(), [](const OVRef<LVXOnedRowDecoder>& row) {
             return row->mStartUnit >= 0 && row->mStopUnit >= 0;
         });
     }
+}
+
+void LVXOnedDecoderBase::ScanAgain(const Rows& rows, bool reverse) {
+    mPlannedRows.clear();
+    for (const OVRef<LVXOnedRowDecoder>& row : rows) mPlannedRows.push_back(row->mRowNumber);
+    PrepareScanRows(reverse, false);
 }
 
 // Cuts the row down to what lies between its start and its stop pattern.

@@ -88,10 +88,11 @@ void EstimateWidthByPercentile(LVXOnedDecoderBase& decoder, const std::vector<in
     }
 
     const double share = static_cast<double>(bands.GetTakenCount()) / widths.size();
-    if (updateFlag && decoder.mWidthBandFlag) {
-        if (band.fromTop) decoder.mWidthBandFlag = share < 0.1;
+    bool& isBanded = decoder.mWidths.isBanded;
+    if (updateFlag && isBanded) {
+        if (band.fromTop) isBanded = share < 0.1;
     } else if (updateFlag) {
-        decoder.mWidthBandFlag = band.fromTop ? share < 0.05 : share > 0.8;
+        isBanded = band.fromTop ? share < 0.05 : share > 0.8;
     }
     if (bands.GetTakenCount() > 0) estimate = bands.GetMean();
 }

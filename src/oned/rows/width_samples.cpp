@@ -79,20 +79,22 @@ private:
         float module = 0;
         EstimateWidthByPercentile(mDecoder, mWidths.Pool(quarters, colours & GetUsedColours()),
                                   {20, false, mUseLower, -1}, updateFlag, module);
-        Write(quarters, colours, 0, module);
+        Write(quarters, colours, WC_MODULE, module);
     }
     void MeasureNarrowWide(int quarters, int colours, bool updateFlag) {
         if (!mWritesAll && !(mFormat & kTwoWidthFormats)) return;
         float narrow = 0, wide = 0;
         mDecoder.EstimateNarrowWide(mWidths.Pool(quarters, colours & GetUsedColours()), &narrow, &wide, updateFlag);
         const int written = mFormat == BF_INDUSTRIAL_25 ? colours & kBars : colours;
-        Write(quarters, written, 2, wide);
-        Write(quarters, written, 4, narrow);
+        Write(quarters, written, WC_WIDE, wide);
+        Write(quarters, written, WC_NARROW, narrow);
     }
     void Write(int quarters, int colours, int column, float value) {
         for (int j = 0; j < 4; ++j) {
             for (int colour = 0; colour < 2; ++colour) {
-                if ((quarters >> j & 1) && (colours >> colour & 1)) mDecoder.mWidthSamples[j][column + colour] = value;
+                if ((quarters >> j & 1) && (colours >> colour & 1)) {
+                    mDecoder.mWidths.samples[j][column + colour] = value;
+                }
             }
         }
     }
@@ -107,7 +109,7 @@ private:
 // The usual number of elements of the rows through the middle of the image; the least int when no row is long enough.
 int FindTypicalCount(const LVXOnedDecoderBase& decoder) {
     constexpr int kSmallHeight = 100;
-    const int height = decoder.mBinaryImage ? decoder.mBinaryImage->GetRows() : 0;
+    const int height = decoder.mSource.image ? decoder.mSource.image->GetRows() : 0;
     const bool isTall = height > kSmallHeight;
     const int top = isTall ? static_cast<int>(0.25 * height) : INT_MIN;
     const int bottom = isTall ? static_cast<int>(0.75 * height) : INT_MAX;
@@ -135,8 +137,6 @@ bool HoldWholeCharacters(const std::vector<const LVXOnedRowDecoder*>& rows) {
     return whole > kMostRows * rows.size();
 }
 
-enum WidthDifference : unsigned { kColoursDiffer = 1, kHalvesDiffer = 2, kEndsDiffer = 4 };
-
 // Measures apart what differs: the colours, the halves of the rows, or their ends and their middle.
 unsigned MeasureWhatDiffers(LVXOnedDecoderBase& decoder, const QuarterWidths& widths, SampleWriter& writer,
                             bool useLower, bool coloursOnly) {
@@ -144,7 +144,7 @@ unsigned MeasureWhatDiffers(LVXOnedDecoderBase& decoder, const QuarterWidths& wi
     unsigned differences = 0;
     if (decoder.CompareModuleEstimates(widths.Pool(kWholeRow, kSpaces), widths.Pool(kWholeRow, kBars), first, second,
                                        coloursOnly, useLower)) {
-        differences |= kColoursDiffer;
+        differences |= WD_COLOURS;
     }
     std::vector<int> quarters{kWholeRow};
     if (coloursOnly) {
@@ -153,17 +153,17 @@ unsigned MeasureWhatDiffers(LVXOnedDecoderBase& decoder, const QuarterWidths& wi
         const int colours = writer.GetUsedColours();
         if (decoder.CompareModuleEstimates(widths.Pool(kMiddle, colours), widths.Pool(kEnds, colours), first, second,
                                            false, useLower)) {
-            differences |= kEndsDiffer;
+            differences |= WD_ENDS;
             quarters = {kEnds, kMiddle};
         }
         if (decoder.CompareModuleEstimates(widths.Pool(kFirstHalf, colours), widths.Pool(kSecondHalf, colours), first,
                                            second, false, useLower)) {
-            differences |= kHalvesDiffer;
+            differences |= WD_HALVES;
             quarters = {1, 2, 4, 8};
         }
     }
     for (int part : quarters) {
-        if (differences & kColoursDiffer) {
+        if (differences & WD_COLOURS) {
             writer.Measure(part, kSpaces);
             writer.Measure(part, kBars);
         } else {
@@ -187,10 +187,9 @@ bool AreSpacesRegular(LVXOnedDecoderBase& decoder, const std::vector<int>& space
 
 }  // namespace
 
-void LVXOnedDecoderBase::MeasureWidthSamples(bool detailed, unsigned* flags, bool measureRegularity, int* regular,
-                                             bool coloursOnly) {
+void LVXOnedDecoderBase::MeasureWidthSamples(bool detailed, bool coloursOnly, int* areSpacesRegular) {
     if (mScanRows.empty()) return;
-    if (flags) *flags = 0;
+    if (detailed) mWidths.differences = 0;
     const int typicalCount = FindTypicalCount(*this);
     std::vector<const LVXOnedRowDecoder*> rows;
     for (const OVRef<LVXOnedRowDecoder>& row : mScanRows) {
@@ -202,16 +201,12 @@ void LVXOnedDecoderBase::MeasureWidthSamples(bool detailed, unsigned* flags, boo
     const bool useLower = mBarcodeFormat != BF_CODE_128 || !HoldWholeCharacters(rows);
 
     SampleWriter writer(*this, widths, useLower);
-    unsigned differences = 0;
     if (detailed) {
-        differences = MeasureWhatDiffers(*this, widths, writer, useLower, coloursOnly);
+        mWidths.differences = MeasureWhatDiffers(*this, widths, writer, useLower, coloursOnly);
     } else {
         writer.Measure(kWholeRow, kBothColours);
     }
-    if (flags) *flags |= differences;
-    if (measureRegularity && regular) {
-        *regular = AreSpacesRegular(*this, widths.Pool(kWholeRow, kSpaces)) ? 1 : 0;
-    }
+    if (areSpacesRegular) *areSpacesRegular = AreSpacesRegular(*this, widths.Pool(kWholeRow, kSpaces)) ? 1 : 0;
 }
 
 bool LVXOnedDecoderBase::EstimateNarrowWide(const std::vector<int>& widths, float* narrow, float* wide,

@@ -44,18 +44,18 @@ bool IsEanUpcUnitPlausible(LVXOnedDecoderBase& decoder, const OnedUnit& unit, co
 }  // namespace
 
 void LVXOnedDecoderBase::AverageElementWidths() {
-    constexpr unsigned kColoursDiffer = 1, kHalvesDiffer = 2;
-    if (!(mWidthFlags & kColoursDiffer) || (mBarcodeFormat & (BF_MSI_CODE | BF_INDUSTRIAL_25))) return;
-    const int column = mBarcodeFormat & kTwoWidthFormats ? 4 : 0;
+    if (!(mWidths.differences & WD_COLOURS) || (mBarcodeFormat & (BF_MSI_CODE | BF_INDUSTRIAL_25))) return;
+    const int column = mBarcodeFormat & kTwoWidthFormats ? WC_NARROW : WC_MODULE;
     SampleMean spaces[2], bars[2];
     for (int group = 0; group < 4; ++group) {
-        spaces[group / 2].Add(mWidthSamples[group][column]);
-        bars[group / 2].Add(mWidthSamples[group][column + 1]);
+        spaces[group / 2].Add(mWidths.samples[group][column]);
+        bars[group / 2].Add(mWidths.samples[group][column + 1]);
     }
-    const bool hasTwoSides = (mWidthFlags & kHalvesDiffer) && (mBarcodeFormat & kEanUpcAFormats);
+    const bool hasTwoSides = (mWidths.differences & WD_HALVES) && (mBarcodeFormat & kEanUpcAFormats);
     for (int side = 0; side < 2; ++side) {
-        mInkSpread[side] = hasTwoSides ? SpreadOf(spaces[side], bars[side], mInkSpread[side])
-                                       : SpreadOf(spaces[0] + spaces[1], bars[0] + bars[1], mInkSpread[side]);
+        float& spread = mWidths.inkSpread[side];
+        spread = hasTwoSides ? SpreadOf(spaces[side], bars[side], spread)
+                             : SpreadOf(spaces[0] + spaces[1], bars[0] + bars[1], spread);
     }
 }
 

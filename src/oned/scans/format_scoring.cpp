@@ -25,13 +25,7 @@ public:
           mReversed(reversed),
           mNarrowWidth(format & kEanUpcFormats ? decoder.GetAverageWidthSample(-1) : -1) {}
 
-    std::pair<int, int> FindEnds(LVXOnedRowDecoder& row) const {
-        const LVXOnedRowDecoder::Edges noEdges;
-        std::pair<int, int> ends{-1, -1};
-        row.DecodeRow(true, true, ends, mDecoder.mFragmentDecoder, 0, false, true, &noEdges, false,
-                      LVXOnedRowDecoder::kModuleUnit);
-        return ends;
-    }
+    static std::pair<int, int> FindEnds(LVXOnedRowDecoder& row) { return row.DecodeRow({.followsCharacters = false}); }
 
     int Score(LVXOnedRowDecoder& row) const {
         constexpr size_t kMostAddOnElements = 65;
@@ -70,15 +64,15 @@ private:
 
     // The start pattern of MSI is one wide bar and one narrow space, which many rows begin with.
     int ScoreFirstCharacter(LVXOnedRowDecoder& row, int startUnit) const {
-        constexpr int kCharacterElements = 8, kModule = LVXOnedRowDecoder::kModuleUnit;
+        constexpr int kCharacterElements = 8;
         OnedFragmentParams& params = mDecoder.mFragmentParams[0];
         mDecoder.mFragmentDecoder->FillFragmentParams(params, 0, 0);
         mDecoder.mScanLength = mDecoder.mScanRows.front()->GetPixelLength();
         if (startUnit <= 0) return 0;
         OnedMatchOptions options;
         options.format = mFormat;
-        options.narrowWidth = kModule;
-        options.wideWidth = 3 * kModule;
+        options.narrowWidth = kModuleUnit;
+        options.wideWidth = 3 * kModuleUnit;
         options.edgesReversed = mReversed;
         OnedFragmentContext context = MakeFragmentContext(row, params, options);
         const int first = mDecoder.mUnits[startUnit].mLastElement + 1;
@@ -133,8 +127,8 @@ int LVXOnedMultiFormatDecoder::ScoreFormatOnRows(bool noStartStop, FormatDecodeS
 int LVXOnedMultiFormatDecoder::CountExpectedRows() const {
     constexpr int kTallZone = 64;
     if (mUseAltImage) return 0;
-    if (!mCodeArea) return mMaxScanRows;
-    const OVQuadEdges& edges = mCodeArea->GetEdges();
+    if (!mSource.area) return mMaxScanRows;
+    const OVQuadEdges& edges = mSource.area->GetEdges();
     const auto [top, bottom] = std::minmax({edges[0].GetMidPoint().y, edges[2].GetMidPoint().y});
     if (bottom - top <= kTallZone) return mMaxScanRows;
     const auto outside = std::count_if(mScanRows.begin(), mScanRows.end(),

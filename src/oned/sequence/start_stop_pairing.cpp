@@ -22,10 +22,11 @@ std::pair<int, int> LVXOnedDecoderBase::PairStartStopPatterns(int direction) {
         std::vector<std::pair<int, int>> candidates;
         BuildRowUnitCandidates(candidates, rows, kind);
         if (candidates.size() < 2) return -1;
-        const int unit = MatchUnitsAcrossRows(mEndRecords[tag], candidates);
+        OnedPositionRecord& end = mEnds[tag].position;
+        const int unit = MatchUnitsAcrossRows(end, candidates);
         if (unit < 0) return -1;
-        mEndRecords[tag] = MakeEndRecord(*this, unit, tag == kStartTag ? 1 : 0, tag, 0);
-        SettleEndInRows(mEndRecords[tag]);
+        end = MakeEndRecord(*this, unit, tag == kStartTag ? 1 : 0, tag, 0);
+        SettleEndInRows(end);
         return unit;
     };
     const int start = confirm(startRows, OUK_START, kStartTag);

@@ -16,6 +16,9 @@ constexpr uint32_t kSimilarGroups = BFG_QR | BFG_MICRO_QR | BFG_AZTEC;
 
 bool IsOpen(int status) { return status == DMES_MORE_AFTER || status == DMES_MORE_BEFORE || status == DMES_UNDECIDED; }
 
+// Two edges side by side.
+bool IsFinder(const std::vector<int>& solid) { return solid.size() == 2 && (solid[1] - solid[0]) % 2 == 1; }
+
 template <class Setting>
 bool HasMode(const std::vector<Setting>& modes) {
     return std::any_of(modes.begin(), modes.end(), [](const Setting& setting) { return setting.GetMode() != 0; });
@@ -88,6 +91,7 @@ bool DataMatrixClassifier::TryFinderCorner(int corner) {
     DropEdgesBesidePaper();
     if (mMayBeIncomplete) RecognizeShortTimingSide();
     if (mMayBeBent) FollowBentEdges();
+    LookForMeltedTiming();
     return Decide();
 }
 
@@ -250,6 +254,21 @@ void DataMatrixClassifier::FollowBentEdges() {
     }
 }
 
+// Opposite a whole finder, less of a timing pattern will do. The search for better edges goes on.
+void DataMatrixClassifier::LookForMeltedTiming() {
+    mIsTimingMelted = false;
+    const std::vector<int> solid = FindEdges(DMES_SOLID);
+    if (!IsFinder(solid)) return;
+    const int lastOfFinder = solid[1] - solid[0] == 1 ? solid[1] : solid[0];
+    for (const int edgesOn : {1, 2}) {
+        Edge& edge = mEdges[(lastOfFinder + edgesOn) & 3];
+        if (edge.GetStatus() == DMES_ALTERNATING) continue;
+        mIsTimingMelted |= std::any_of(mDistances.begin(), mDistances.end(), [&](int distance) {
+            return edge.probe.FindMeltedTiming(distance, edgesOn == 1);
+        });
+    }
+}
+
 bool DataMatrixClassifier::Decide() {
     mCodeArea->formats.AddFormats(mSimilarGroups);  // an earlier try may have excluded them
     const std::vector<int> solid = FindEdges(DMES_SOLID), timing = FindEdges(DMES_ALTERNATING);
@@ -265,8 +284,7 @@ bool DataMatrixClassifier::Decide() {
     if (mReadsEcc000) mCodeArea->ecc000Enabled = true;
     const bool isOddSquare = mReadsEcc000 && !timing.empty() && IsOddSquare();
 
-    const bool hasFinder = solid.size() == 2 && (solid[1] - solid[0]) % 2 == 1;
-    if (hasFinder ? !AcceptFinder(solid, timing) : !AcceptWithoutFinder(solid, timing)) return false;
+    if (IsFinder(solid) ? !AcceptFinder(solid, timing) : !AcceptWithoutFinder(solid, timing)) return false;
     if (isOddSquare) mCodeArea->ecc000Candidate = true;
     mCodeArea->edgeStatesKnown = false;
     return true;
@@ -305,7 +323,7 @@ bool DataMatrixClassifier::AcceptFinder(const std::vector<int>& solid, std::vect
         for (int edge : *edges) confidence += MathUtils::truncate(probeOf(edge).finding.score) / 4;
     }
     formats.SetConfidence(BFG_DATAMATRIX, static_cast<uint8_t>(std::max(confidence, 0)));
-    if (timing.size() == 2) {
+    if (timing.size() == 2 && !mIsTimingMelted) {
         formats.confirmedGroups |= BFG_DATAMATRIX;
         CompareTimingModules(timing[0], timing[1]);
     } else {

@@ -124,19 +124,4 @@ const OVMatrix* LVXOnedDecoderBase::GetImage() const {
     return mUseAltImage && mAltImagePtr ? mAltImagePtr : mSource.image.get();
 }
 
-const float* LVXOnedDecoderBase::GetInkSpread() {
-    if (mWidths.inkSpread[0] <= 0) AverageElementWidths();
-    if (mWidths.relativeInkSpread[0] <= 0 && mScanLength > 0) {
-        for (int side = 0; side < 2; ++side) {
-            mWidths.relativeInkSpread[side] = static_cast<int>(mWidths.inkSpread[side] / mScanLength * kFineRowLength);
-        }
-    }
-    return mWidths.inkSpread;
-}
-
-const int* LVXOnedDecoderBase::GetRelativeInkSpread() {
-    GetInkSpread();
-    return mWidths.relativeInkSpread;
-}
-
 }  // namespace orvane::lvx

@@ -129,7 +129,7 @@ bool IsPartOfLongerCode(const LVXOnedDecoderBase& decoder) {
     const OnedUnit &start = decoder.mUnits[sequence.front()], &stop = decoder.mUnits[sequence.back()];
     const int startElements = (CountElements(start, format) + 1) / 2 * 2;  // with the space behind the last bar
 
-    const bool hasPicture = static_cast<bool>(decoder.mBinaryImage);
+    const bool hasPicture = static_cast<bool>(decoder.mSource.image);
     SymbolEnd before(-1, hasPicture), behind(1, hasPicture);
     for (const OVRef<LVXOnedRowDecoder>& row : decoder.mScanRows) {
         const Elements& elements = row->mElements;
@@ -140,7 +140,7 @@ bool IsPartOfLongerCode(const LVXOnedDecoderBase& decoder) {
         before.Add(elements, first - startElements, spaces);
         behind.Add(elements, last + CountElements(stop, format) - 1, spaces);
     }
-    const bool mayRunOutOfPicture = hasPicture && decoder.mCodeArea && RunsOutOfPicture(*decoder.mCodeArea);
+    const bool mayRunOutOfPicture = hasPicture && decoder.mSource.area && RunsOutOfPicture(*decoder.mSource.area);
     return before.GoesOn(mayRunOutOfPicture) || behind.GoesOn(mayRunOutOfPicture);
 }
 

@@ -23,11 +23,14 @@ OVQuadPoints OrderCorners(OVQuadPoints corners) {
     return corners;
 }
 
-// Letters on lines pass for a grid of dots too, but they are slimmer than dots or stand more or less densely: of a
-// DotCode's places, which are every second module, five of nine have a dot. Pitches in whole pixels want some room.
+// Letters on lines pass for a grid of dots too, but they are slimmer than dots, stand closer in a line than the lines
+// do, or more or less densely: of a DotCode's places, which are every second module, five of nine have a dot. Pitches
+// in whole pixels want some room.
 bool IsFilledWithDots(const LVX_CodeArea& zone) {
-    constexpr double kLeastDot = 0.3, kLeastShare = 0.08, kMostShare = 0.5;
+    constexpr double kLeastDot = 0.3, kLeastShare = 0.08, kMostShare = 0.5, kMostStretch = 1.8;
     const CodeAreaRefinedBounds& bounds = zone.refinedBounds;
+    const auto [narrow, wide] = std::minmax(bounds.pitchA, bounds.pitchB);
+    if (wide > kMostStretch * narrow + 1) return false;
     const double pitch = (bounds.pitchA + bounds.pitchB) * 0.5, area = zone.GetArea();
     const double covered = double(bounds.marks.size()) * bounds.pitchA * bounds.pitchB;
     return std::min(bounds.peakMarkWidth, bounds.peakMarkHeight) >= kLeastDot * pitch &&

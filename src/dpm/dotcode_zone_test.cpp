@@ -15,9 +15,10 @@ TEST(DotCodeZone, HoldsRoundDotsAsDenseAsACode) {
         int pitchA, pitchB, markWidth, markHeight;
         bool isDotCode;
     };
-    for (const Case& c : {Case{"dots", 110, 5, 5, 4, 4, true}, Case{"dots at 5.9 pixels", 80, 5, 5, 5, 5, true},
-                          Case{"letters that stand closer", 110, 9, 12, 8, 8, false},
-                          Case{"a few words", 20, 5, 5, 4, 4, false}, Case{"slim letters", 10, 16, 16, 9, 3, false}}) {
+    for (const Case& c :
+         {Case{"dots", 110, 5, 5, 4, 4, true}, Case{"dots at 5.9 pixels", 80, 5, 5, 5, 5, true},
+          Case{"letters that stand closer", 110, 9, 12, 8, 8, false}, Case{"a few words", 20, 5, 5, 4, 4, false},
+          Case{"slim letters", 10, 16, 16, 9, 3, false}, Case{"lines far apart", 50, 5, 12, 4, 4, false}}) {
         const auto zone = MakeOVRefOfObject<LVX_CodeArea>(200, 200);
         CodeAreaRefinedBounds& bounds = zone->refinedBounds;
         bounds.vertices = {{{50, 50}, {150, 50}, {150, 150}, {50, 150}}};

@@ -14,7 +14,7 @@ protected:
     FinderRows() : area(400, 120), decoder(&area) {
         area.SetVertices({OVPoint_<int>(10, 10), {390, 10}, {390, 110}, {10, 110}});
         area.moduleSize = 2;
-        decoder.mBinaryImage = MakeOVRefOfObject<OVMatrix>(120, 400, OVMatrix::k8U);
+        decoder.mSource.image = MakeOVRefOfObject<OVMatrix>(120, 400, OVMatrix::k8U);
         decoder.mBarcodeFormat = BF_GS1_DATABAR_EXPANDED_STACKED;
     }
     OVRef<LVXOnedRowDecoder> MakeRow(int y, int finders, int score) {
@@ -91,7 +91,7 @@ TEST(DataBarSegments, MirroredFindersAreTurned) {
 // Bars only in the lower half of the image.
 TEST_F(FinderRows, RowsAreFoundByTheirNumberOfElements) {
     for (int y = 60; y < 120; ++y) {
-        for (int x = 0; x < 400; ++x) decoder.mBinaryImage->ptr(y)[x] = x % 20 < 10 ? 255 : 0;
+        for (int x = 0; x < 400; ++x) decoder.mSource.image->ptr(y)[x] = x % 20 < 10 ? 255 : 0;
     }
     EXPECT_EQ(decoder.FindRowWithElementCount(0, 100, 1, 40, false), 60);
     EXPECT_EQ(decoder.FindRowWithElementCount(0, 100, -1, 40, false), 94);

@@ -68,7 +68,7 @@ private:
 }  // namespace
 
 OVRef<matrixcore::Result> LVXOnedDecoderBase::Decode(const unsigned directions[2], float factor) {
-    if (!mBinaryImage || mBinaryImage->empty() || !mFragmentDecoder) return {};
+    if (!mSource.image || mSource.image->empty() || !mFragmentDecoder) return {};
     mScoreFactor = factor;
     if (mHints && !(mHints->formats & BF_NONSTANDARD_BARCODE)) mBarcodeFormat = mHints->formats;
     RefreshMinQuietZoneWidth();

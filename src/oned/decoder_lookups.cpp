@@ -28,14 +28,7 @@ void LVXOnedDecoderBase::Reset(bool keepWidthSamples) {
     if (!keepWidthSamples) mWidths = {};
     mWidths.isBanded = false;
     SeedUnitSequence();
-    for (int tag = 0; tag < 4; ++tag) {
-        mEndRecords[tag] = {};
-        mEndRecords[tag].tag = tag;
-        mPendingEndUnits[tag] = -1;
-        mEndCandidates[tag].clear();
-        mMatchedEndUnits[tag] = -1;
-    }
-    std::fill_n(mCharacterCounts, 2, 0);
+    ForgetEnds();
 }
 
 OVRef<matrixcore::Result> LVXOnedDecoderBase::DecodePass(bool, bool) { return {}; }
@@ -52,7 +45,7 @@ const LVX_BarcodeFormatSpecification* LVXOnedDecoderBase::FindFormatSpecificatio
 }
 
 int LVXOnedDecoderBase::GetScanAngle(bool reversed) const {
-    const LVX_CodeArea* area = GetCodeArea();
+    const LVX_CodeArea* area = mSource.area;
     const int angle = area ? area->GetAngle() : 0;
     if (angle == INT_MIN) return 0;
     const bool isFlat = std::abs(180 - std::abs(angle)) <= kFlatAngleTolerance;

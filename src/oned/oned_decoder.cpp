@@ -109,7 +109,6 @@ void LVXOnedDecoder::FinishRowCollection(const OnedPositionRecord&, const OnedPo
 
 OVRef<matrixcore::Result> LVXOnedDecoder::DecodePass(bool reverse, bool keepRows) {
     constexpr int kDataBarCharacterElements = 8;
-    mScanLength = GetImage()->GetCols();
     PlanScanRows();
     PrepareScanRows(reverse, keepRows);
     UpdateAverageRowSpan(reverse);

@@ -35,12 +35,10 @@ int DataBarElementCount(uint64_t format, int segmentCase, int finderCase) {
 
 }  // namespace
 
-LVXOnedDecoderBase::LVXOnedDecoderBase() {
-    for (int tag = 0; tag < 4; ++tag) mEndRecords[tag].tag = tag;
-}
+LVXOnedDecoderBase::LVXOnedDecoderBase() { ForgetEnds(); }
 
-LVXOnedDecoderBase::LVXOnedDecoderBase(LVX_CodeArea* codeArea) : LVXOnedDecoderBase() {
-    mCodeArea = codeArea;
+LVXOnedDecoderBase::LVXOnedDecoderBase(ScanSource source) : LVXOnedDecoderBase() {
+    mSource = std::move(source);
     SeedUnitSequence();
 }
 
@@ -48,6 +46,14 @@ void LVXOnedDecoderBase::SeedUnitSequence() {
     int index = -1;
     NewUnit(index).mLastElement = kFineRowLength;
     mUnitSequence.push_back(index);
+}
+
+void LVXOnedDecoderBase::ForgetEnds() {
+    for (int tag = 0; tag < 4; ++tag) {
+        mEnds[tag] = {};
+        mEnds[tag].position.tag = tag;
+        mMatchedEndUnits[tag] = -1;
+    }
 }
 
 OnedUnit& LVXOnedDecoderBase::NewUnit(int& index) {
@@ -115,22 +121,7 @@ float LVXOnedDecoderBase::GetRelativeModuleSize() {
 }
 
 const OVMatrix* LVXOnedDecoderBase::GetImage() const {
-    return mUseAltImage && mAltImagePtr ? mAltImagePtr : mBinaryImage.get();
-}
-
-const float* LVXOnedDecoderBase::GetInkSpread() {
-    if (mWidths.inkSpread[0] <= 0) AverageElementWidths();
-    if (mWidths.relativeInkSpread[0] <= 0 && mScanLength > 0) {
-        for (int side = 0; side < 2; ++side) {
-            mWidths.relativeInkSpread[side] = static_cast<int>(mWidths.inkSpread[side] / mScanLength * kFineRowLength);
-        }
-    }
-    return mWidths.inkSpread;
-}
-
-const int* LVXOnedDecoderBase::GetRelativeInkSpread() {
-    GetInkSpread();
-    return mWidths.relativeInkSpread;
+    return mUseAltImage && mAltImagePtr ? mAltImagePtr : mSource.image.get();
 }
 
 }  // namespace orvane::lvx

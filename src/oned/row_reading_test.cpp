@@ -23,7 +23,7 @@ public:
         : mZone(picture), mDecoder(&mZone.area), mFormat(format) {
         mHints.formats = requested != 0 ? requested : format;
         mDecoder.mHints = &mHints;
-        mDecoder.mBinaryImage = mZone.binary;
+        mDecoder.mSource.image = mZone.binary;
         mDecoder.mBarcodeFormat = format;
         mDecoder.mMinQuietZone = 4;
         mDecoder.GetFragmentDecoder(true)->FillFragmentParams(mDecoder.mFragmentParams[0], 0, 0);

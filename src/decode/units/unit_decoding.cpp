@@ -94,7 +94,6 @@ ResultRef UnitRun::DecodeBars() {
                                            .hints = &unit.hints,
                                            .scanDirections = unit.scanDirections,
                                            .noStartStop = unit.noStartStop,
-                                           .directionConfidence = unit.directionConfidence,
                                            .statisticsIndex = unit.statisticsIndex,
                                            .rowCache = unit.rowCache},
                                           progress, unit.linearRelay);

@@ -184,17 +184,18 @@ private:
     }
     bool HasTooManyModules() const {
         constexpr float kMostModules = 80;  // sixteen wide bars have 78
-        return mCodeArea->moduleSize > 0 && MeanEdgeLength(0, 2) / mCodeArea->moduleSize > kMostModules;
+        return mSource.area->moduleSize > 0 && MeanEdgeLength(0, 2) / mSource.area->moduleSize > kMostModules;
     }
     int MeanEdgeLength(int a, int b) const {
-        const OVQuadEdges& edges = mCodeArea->GetEdges();
+        const OVQuadEdges& edges = mSource.area->GetEdges();
         return MathUtils::round(edges[a].GetRealLength() + edges[b].GetRealLength()) / 2;
     }
 
     void BuildRows(bool reverse) {
         constexpr size_t kMostRows = 10;
         PlanScanRows();
-        std::vector<int> rows = mSortedRowPositions;
+        std::vector<int> rows = mPlannedRows;
+        std::sort(rows.begin(), rows.end());
         if (reverse) std::reverse(rows.begin(), rows.end());
         const size_t first = rows.size() > kMostRows ? (rows.size() - kMostRows) / 2 : 0;
         mScanRows.clear();
@@ -212,7 +213,7 @@ private:
         };
         std::map<int, Votes> votes;
         for (const OVRef<LVXOnedRowDecoder>& row : mScanRows) {
-            const std::span<const SegmentInfo> code = FindCode(row->mElements, *mCodeArea);
+            const std::span<const SegmentInfo> code = FindCode(row->mElements, *mSource.area);
             if (code.size() < 3 || code.size() > kMostRuns) continue;
             const std::optional<RowReading> reading = RowWidths(code, mHints->readsShortPharmacodes).Read();
             if (!reading) continue;
@@ -228,8 +229,8 @@ private:
 
     // The zone's first edge may run against the reading.
     OVQuadPoints GetCorners(bool reverse) const {
-        const int zoneAngle = mCodeArea->GetAngle();
-        return InReadingOrder(mCodeArea->GetVertices(), zoneAngle != INT_MIN && zoneAngle != GetScanAngle(reverse));
+        const int zoneAngle = mSource.area->GetAngle();
+        return InReadingOrder(mSource.area->GetVertices(), zoneAngle != INT_MIN && zoneAngle != GetScanAngle(reverse));
     }
 
     OVRef<matrixcore::Result> MakeResult(int value, const std::vector<int>& bars, int confidence, bool reverse) {
@@ -238,7 +239,7 @@ private:
         StringToByteArray(text, bytes);
         auto result = MakeOVRefOfObject<matrixcore::Result>(
             text, std::move(bytes), MakeOVRefOfObject<OVArray<unsigned char>>(0), ToResultPoints(GetCorners(reverse)),
-            BF_PHARMACODE_ONE_TRACK, MathUtils::round(mCodeArea->moduleSize), MeanEdgeLength(0, 2),
+            BF_PHARMACODE_ONE_TRACK, MathUtils::round(mSource.area->moduleSize), MeanEdgeLength(0, 2),
             MeanEdgeLength(1, 3), GetScanAngle(reverse));
         result->setConfidence(confidence);
         result->setModuleWidths(bars);
@@ -261,8 +262,7 @@ bool ReadsShortPharmacodes(uint64_t wantedFormats) {
 OVRef<matrixcore::Result> DecodeOneTrackPharmacode(LVX_CodeArea& codeArea, const OVRef<OVMatrix>& binaryImage,
                                                    DecodeHints& hints, bool isPageUpsideDown) {
     if (!binaryImage || binaryImage->empty() || !(hints.formats & BF_PHARMACODE_ONE_TRACK) || hints.skip) return {};
-    LVXPharmaCodeDecoder decoder(&codeArea);
-    decoder.mBinaryImage = binaryImage;
+    LVXPharmaCodeDecoder decoder({&codeArea, binaryImage});
     decoder.mHints = &hints;
     return decoder.DecodePass(isPageUpsideDown, false);
 }

@@ -80,7 +80,7 @@ bool LVXOnedDecoderBase::AssembleSegments(bool reverse) {
 
 bool LVXOnedDecoderBase::AssembleSegmentRows(std::vector<Rows>& groups, bool regroup) {
     constexpr int kBestScore = 100;
-    const LVX_CodeArea* area = GetCodeArea();
+    const LVX_CodeArea* area = mSource.area;
     if (!area) return false;
     int score = regroup ? RegroupRowsBySimilarity(groups) : ScoreSegmentGroups(groups);
     const int count = static_cast<int>(groups.size()), knownRows = area->dataBar.rowCount;
@@ -121,7 +121,7 @@ int LVXOnedDecoderBase::ScoreSegmentGroups(const std::vector<Rows>& groups) {
 int LVXOnedDecoderBase::RegroupRowsBySimilarity(std::vector<Rows>& groups) {
     constexpr int kLeastRows = 3, kAlike = 76;
     constexpr size_t kLeastRowsOfGroup = 4;
-    const LVX_CodeArea* area = GetCodeArea();
+    const LVX_CodeArea* area = mSource.area;
     if (!area || mRowsByPosition.size() < 2) return 0;
     const auto [top, bottom] = std::minmax({area->GetEdges()[0].GetMidPoint().y, area->GetEdges()[2].GetMidPoint().y});
     const auto isInside = [top = top, bottom = bottom](const OVRef<LVXOnedRowDecoder>& row) {

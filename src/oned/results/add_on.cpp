@@ -196,7 +196,7 @@ bool IsAddOnSeenOnRows(const LVXOnedDecoderBase& decoder, const std::string& tex
 }
 
 bool LVXOnedDecoderBase::FindAddOnRange(OVRef<OVArray<int>>& range, bool& reversed, bool twoDigits) {
-    if (mRelay.firstX >= 0 && mRelay.lastX < mBinaryImage->GetCols()) {
+    if (mRelay.firstX >= 0 && mRelay.lastX < mSource.image->GetCols()) {
         range = MakeRange(mRelay.firstX, mRelay.lastX);
         return true;
     }
@@ -205,7 +205,7 @@ bool LVXOnedDecoderBase::FindAddOnRange(OVRef<OVArray<int>>& range, bool& revers
     const int gapX = gap.Find();
     if (gapX < 0) return false;
     const bool isBehind = gap.IsSymbolBehind(gapX);
-    range = isBehind ? MakeRange(gapX, mBinaryImage->GetCols() - 1) : MakeRange(0, gapX);
+    range = isBehind ? MakeRange(gapX, mSource.image->GetCols() - 1) : MakeRange(0, gapX);
     reversed = isBehind != twoDigits;
     return true;
 }
@@ -216,7 +216,7 @@ void LVXOnedDecoderBase::DecodeAndMergeAddOn(OVRef<matrixcore::Result>& mainResu
     int &first = (*mAddOnRange)[0], &last = (*mAddOnRange)[1];
     const int symbolFirst = first, symbolLast = last;
     first = reversed ? 0 : symbolLast;
-    last = reversed ? symbolFirst : mBinaryImage->GetCols() - 1;
+    last = reversed ? symbolFirst : mSource.image->GetCols() - 1;
     if (first >= last) return;
 
     Reset(false);

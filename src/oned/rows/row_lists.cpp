@@ -6,13 +6,6 @@
 namespace orvane::lvx {
 namespace {
 
-// Where the last bar of a row ends: an add-on has no stop pattern.
-void FindLastBarEnd(const LVXOnedRowDecoder& row, OVPoint_<int>& end) {
-    const auto bar = std::find_if(row.mElements.rbegin(), row.mElements.rend(),
-                                  [](const SegmentInfo& element) { return element.colour != 0; });
-    if (bar != row.mElements.rend()) end = {bar->endX, bar->endY};
-}
-
 // Shifted by two elements, many digits of Matrix 2 of 5 read as others, and no check digit would tell. Rows on which
 // elements are lost would outvote the whole ones, which come first.
 bool AgreesWithFirstRow(const LVXOnedRowDecoder& row, const LVXOnedDecoderBase::Rows& rows) {
@@ -20,6 +13,11 @@ bool AgreesWithFirstRow(const LVXOnedRowDecoder& row, const LVXOnedDecoderBase::
 }
 
 }  // namespace
+
+void LVXOnedDecoderBase::TakeFirstRows(int count) {
+    mRowCursor = -1;
+    for (int i = 0; i < count; ++i) NextRowGroup();
+}
 
 bool LVXOnedDecoderBase::NextRowGroup() {
     const int rows = static_cast<int>(mScanRows.size());
@@ -40,31 +38,6 @@ void LVXOnedDecoderBase::SortRowGroups() {
     std::stable_sort(mScanRows.begin(), rest, [](const OVRef<LVXOnedRowDecoder>& a, const OVRef<LVXOnedRowDecoder>& b) {
         return CountCharacters(*a) > CountCharacters(*b);
     });
-}
-
-bool LVXOnedDecoderBase::MeasureRowCodeSpan(LVXOnedRowDecoder& row, OVPoint_<int>& first, OVPoint_<int>& second,
-                                            bool reversed) {
-    std::pair<int, int> ends{-1, -1};
-    row.DecodeRow(true, true, ends, mFragmentDecoder, 0, true, true, nullptr, false, LVXOnedRowDecoder::kModuleUnit);
-
-    OVPoint_<int>& start = reversed ? second : first;
-    OVPoint_<int>& end = reversed ? first : second;
-    if (ends.first >= 0) {
-        const SegmentInfo& element = row.mElements[mUnits[ends.first].mFirstElement];
-        start = {element.startX, element.startY};
-    } else {
-        start = row.mStartPoint;
-    }
-    if (ends.second >= 0) {
-        const SegmentInfo& element = row.mElements[mUnits[ends.second].mLastElement];
-        const int width = element.length - 1;
-        end = {element.startX + (reversed ? -width : width), element.startY};
-    } else if (mBarcodeFormat & kAddOnFormats) {
-        FindLastBarEnd(row, end);
-    } else {
-        end = row.mEndPoint;
-    }
-    return true;
 }
 
 }  // namespace orvane::lvx

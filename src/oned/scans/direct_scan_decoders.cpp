@@ -14,22 +14,13 @@ using ScanLines = std::vector<std::vector<int>>;
 
 void TakeScanLines(LVXOnedDecoderBase& decoder, const ScanLines& lines, const ScanLineEnds& ends, bool reversed,
                    bool swapsEnds) {
-    decoder.Reset(false);
-    decoder.mScanRows.clear();
-    decoder.mScanLength = 0;
-    decoder.mUseAltImage = true;
+    decoder.TakeLines(lines, reversed);
     for (size_t i = 0; i < lines.size(); ++i) {
-        std::vector<int> widths = lines[i];
-        if (reversed) std::reverse(widths.begin(), widths.end());
-        const OVRef<LVXOnedRowDecoder> row = MakeRowDecoderFromWidths(&decoder, widths, false);
-        row->mStartPoint = ends[i][0];
-        row->mEndPoint = ends[i][1];
-        if (swapsEnds) std::swap(row->mStartPoint, row->mEndPoint);
-        row->mFormat = decoder.mBarcodeFormat;
-        decoder.mRows.push_back(row);
-        decoder.mScanRows.push_back(row);
+        LVXOnedRowDecoder& row = *decoder.mRows[i];
+        row.mStartPoint = ends[i][0];
+        row.mEndPoint = ends[i][1];
+        if (swapsEnds) std::swap(row.mStartPoint, row.mEndPoint);
     }
-    decoder.mScanLength /= static_cast<int>(lines.size());  // the rows have added theirs
 }
 
 // The fragment decoder is chosen.

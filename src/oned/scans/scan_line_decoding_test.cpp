@@ -61,8 +61,8 @@ TEST(ScanLineDecoding, DeblurredLinesGiveTheirText) {
             decoder.mHints = &hints;
             OVRef<matrixcore::Result> result;
             OnedScanRange range;
-            decoder.DecodeByScanLine(result, line.elements, hasEdges ? line.edges : LVXOnedDecoderBase::Edges(), false,
-                                     line.length, code.format, range);
+            decoder.DecodeByScanLine(result, {line.elements, line.length, {hasEdges ? &line.edges : &kNoEdges}},
+                                     code.format, range);
             ASSERT_TRUE(result) << code.name << hasEdges;
             EXPECT_EQ(result->text, code.text) << code.name;
             EXPECT_EQ(result->moduleWidths.size(), widths.size()) << code.name;
@@ -84,7 +84,7 @@ TEST(ScanLineDecoding, OtherLinesGiveNothing) {
         LVXOnedDecoder decoder;
         OVRef<matrixcore::Result> result;
         OnedScanRange range;
-        decoder.DecodeByScanLine(result, line.elements, line.edges, false, line.length, BF_CODE_128, range);
+        decoder.DecodeByScanLine(result, {line.elements, line.length, {&line.edges}}, BF_CODE_128, range);
         EXPECT_FALSE(result);
     }
 }
@@ -95,15 +95,8 @@ OVRef<matrixcore::Result> DecodeLines(LVXOnedDecoder& decoder, const std::vector
     decoder.mBarcodeFormat = format;
     decoder.GetFragmentDecoder(true)->FillFragmentParams(decoder.mFragmentParams[0], 0, 0);
     decoder.mFragmentDecoder->FillFragmentParams(decoder.mFragmentParams[1], 1, 0);
-    decoder.Reset(false);
-    decoder.mUseAltImage = true;
-    for (const std::vector<int>& widths : lines) {
-        const OVRef<LVXOnedRowDecoder> row = MakeRowDecoderFromWidths(&decoder, widths, false);
-        decoder.mRows.push_back(row);
-        decoder.mScanRows.push_back(row);
-    }
+    decoder.TakeLines(lines, false);
     decoder.MeasureWidthSamples(true);
-    decoder.mScanLength /= static_cast<int>(lines.size());
     return decoder.DecodeRows(false, attempt);
 }
 

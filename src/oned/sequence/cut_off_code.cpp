@@ -67,7 +67,7 @@ bool IsPartOfLongerCode(const LVXOnedDecoderBase& decoder) {
     const OnedUnit &start = decoder.mUnits[sequence.front()], &stop = decoder.mUnits[sequence.back()];
     const int startElements = (CountElements(start, format) + 1) / 2 * 2;  // with the space behind the last bar
 
-    const bool hasPicture = static_cast<bool>(decoder.mBinaryImage);
+    const bool hasPicture = static_cast<bool>(decoder.mSource.image);
     int rows = 0, rowsWithBarsBefore = 0, rowsWithBarsBehind = 0;
     for (const OVRef<LVXOnedRowDecoder>& row : decoder.mScanRows) {
         const Elements& elements = row->mElements;

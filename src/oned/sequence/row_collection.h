@@ -19,8 +19,7 @@ int MeasureRowExtent(const LVXOnedDecoderBase::Rows& rows);
 // the rows agree on one. Stops early when the time is up.
 class SequenceGrowth {
 public:
-    explicit SequenceGrowth(LVXOnedDecoder& decoder)
-        : mDecoder(decoder), mStart(decoder.mEndRecords[0]), mStop(decoder.mEndRecords[3]) {}
+    explicit SequenceGrowth(LVXOnedDecoder& decoder) : mDecoder(decoder), mStart(EndAt(0)), mStop(EndAt(3)) {}
 
     void GrowFromEnds();
     void GrowFromMiddleGuard();  // when there is one
@@ -32,6 +31,8 @@ public:
     const OnedPositionRecord& GetStop() const { return mStop; }
 
 private:
+    OnedPositionRecord& EndAt(int tag) const { return mDecoder.mEnds[tag].position; }
+    bool HaveMet(int tag, int otherTag) const { return AnchorsMeet(mDecoder, EndAt(tag), EndAt(otherTag)); }
     void SeedMiddleGuard();
     void GrowHalves(bool isLeftDone, bool isRightDone);
     void GrowUnlessMet();

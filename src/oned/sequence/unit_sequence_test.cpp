@@ -169,8 +169,8 @@ TEST_F(UnitRows, WeakAgreementWaitsForMoreRows) {
     end.tag = 0;
     EXPECT_EQ(decoder.MatchUnitsAcrossRows(end, {{0, AddToRow(0, {2, 0, 5, 60})}, {1, AddToRow(1, {2, 0, 5, 60})}}),
               -1);
-    ASSERT_GE(decoder.mPendingEndUnits[0], 0);
-    EXPECT_EQ(decoder.mEndCandidates[0].size(), 2u);
+    ASSERT_GE(decoder.mEnds[0].pendingUnit, 0);
+    EXPECT_EQ(decoder.mEnds[0].pendingRows.size(), 2u);
     EXPECT_TRUE(decoder.PromotePendingEnds());
     EXPECT_EQ(decoder.mUnits[decoder.mUnitSequence.front()].mKind, OUK_START);
 }

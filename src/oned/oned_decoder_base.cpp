@@ -78,6 +78,11 @@ const LVXIFragmentDecoder* LVXOnedDecoderBase::GetFragmentDecoder(bool refresh) 
     return mFragmentDecoder;
 }
 
+void LVXOnedDecoderBase::FillFragmentParams() {
+    mFragmentDecoder->FillFragmentParams(mFragmentParams[0], 0, 0);
+    if (mBarcodeFormat & kEanUpcAFormats) mFragmentDecoder->FillFragmentParams(mFragmentParams[1], 1, 0);
+}
+
 OnedFragmentParams& LVXOnedDecoderBase::GetFragmentParams(bool reverse, int segmentCase, int finderCase) {
     if (reverse) return mFragmentParams[1];
     const int elements = DataBarElementCount(mBarcodeFormat, segmentCase, finderCase);

@@ -26,8 +26,8 @@ public:
         mDecoder.mSource.image = mZone.binary;
         mDecoder.mBarcodeFormat = format;
         mDecoder.mMinQuietZone = 4;
-        mDecoder.GetFragmentDecoder(true)->FillFragmentParams(mDecoder.mFragmentParams[0], 0, 0);
-        mDecoder.mFragmentDecoder->FillFragmentParams(mDecoder.mFragmentParams[1], 1, 0);
+        mDecoder.GetFragmentDecoder(true);
+        mDecoder.FillFragmentParams();
         mDecoder.mScanLength = mZone.binary->GetCols();
         mDecoder.PlanScanRows();
         mDecoder.PrepareScanRows(reversed, false);
@@ -163,9 +163,7 @@ TEST(RowReading, AddOnsStandBesideTheirCode) {
             testing::MakePicture(testing::DrawSymbol({"13", data, {"--guarddescent=0"}}), look, random);
         RowReader reader(picture, kAddOnFormats, false);
         LVXOnedDecoderBase& decoder = reader.GetDecoder();
-        decoder.mAddOnRange = MakeOVRefOfObject<OVArray<int>>(2);
-        (*decoder.mAddOnRange)[0] = static_cast<int>(picture.corners[0].x) + 98 * 3;
-        (*decoder.mAddOnRange)[1] = picture.image.cols - 1;
+        decoder.mAddOnRange = {static_cast<int>(picture.corners[0].x) + 98 * 3, picture.image.cols - 1};
         decoder.PrepareScanRows(false, false);
         int read = 0;
         for (size_t row = 0; row < reader.GetRowCount(); ++row) {

@@ -116,8 +116,10 @@ int MeasureModuleWidth(const OnedMatchOptions* options, const int* widths, int c
 // narrower than narrow, or wider than wide, can't be taken for the other kind.
 int ScoreNarrowWide(const OnedMatchOptions& options, const int* widths, int count, const int* pattern,
                     float meanShare) {
+    // Wide elements are measured above 1.5 narrow ones of their colour. A smaller mean comes from stripes, of which only
+    // the thinner colour has any.
     const int difference = options.wideWidth - options.narrowWidth;
-    if (difference <= 0) return 0;
+    if (difference <= 0 || 2 * difference < options.narrowWidth) return 0;
     const int pixelTolerance = static_cast<int>(1.5f * options.finePerPixel);
     const int tolerance = options.format == BF_CODE_39 ? std::max(static_cast<int>(0.7f * difference), pixelTolerance)
                                                        : std::max(difference >> 1, pixelTolerance);

@@ -56,8 +56,7 @@ OVRef<matrixcore::Result> LVXDataBarExpandedStackedDecoder::DecodePass(bool reve
     RefineVotedSequence();
     if (!IsSequenceComplete()) return {};
     mScanRows = mSymbolRows.front();
-    const int extent = MeasureRowExtent(mScanRows);
-    if (extent > 0) mScanLength = extent;
+    MeasureScanLength();
     return DecodeRowPatterns(reverse);
 }
 

@@ -113,7 +113,8 @@ protected:
     void Build(uint64_t format, int rows) {
         decoder.Reset(false);
         decoder.mBarcodeFormat = format;
-        decoder.GetFragmentDecoder(true)->FillFragmentParams(decoder.mFragmentParams[0], 0, 0);
+        decoder.GetFragmentDecoder(true);
+        decoder.FillFragmentParams();
         decoder.mScanLength = 100 * kPixels;
         for (int i = 0; i < rows; ++i) {
             const OVRef<LVXOnedRowDecoder> row =

@@ -340,7 +340,11 @@ TEST(MatrixReading, ShortSidesOfTheNarrowestDataMatrix) {
 TEST(MatrixReading, DataMatrixWithHiddenTimingPatterns) {
     PageReader reader(4);
     const Look look{.modulePixels = 8, .blurModules = 0.6, .noiseSigma = 2, .marginModules = 12};
-    for (const char* text : {"b0E2cE0BfhHg23aAc231DhEa968a", "edeHFbadaB6c7DGHbgF2F", "g52Dbd5G05DAcgbh3B94c"}) {
+    for (const char* text : {"b0E2cE0BfhHg23aAc231DhEa968a", "edeHFbadaB6c7DGHbgF2F", "g52Dbd5G05DAcgbh3B94c",
+                             // No regular one is left.
+                             "47e9de0g26AeAD509Dh2A", "e7FB99h27ga3HC",
+                             // Oblong
+                             "b8G906geGeFAbfDyAg0aegCeGhxb593hGA", "ygFFhhEd1"}) {
         std::mt19937 random(1);
         EXPECT_EQ(ReadOnly(reader, MakePicture(DrawSymbol({"71", text, {}}), look, random).image), text);
     }

@@ -169,12 +169,11 @@ TEST(DataBarDecoding, LinesOfModuleCountsAreRead) {
         std::vector<SegmentInfo> runs;
         int length = 0;
         ModuleCountsToScanSegments(counts, runs, length);
-        const std::vector<DeblurredElementInfo> noEdges;
         OnedScanRange range;
         OVRef<matrixcore::Result> result;
         const auto decode = [&](LVXOnedDecoder&& decoder) {
             decoder.mFragmentDecoder = SelectFragmentDecoder(c.format);
-            decoder.DecodeByScanLine(result, runs, noEdges, false, length, c.format, range);
+            decoder.DecodeByScanLine(result, {runs, length}, c.format, range);
         };
         if (c.format == BF_GS1_DATABAR_OMNIDIRECTIONAL) decode(LVXDatabarDecoder(nullptr));
         if (c.format == BF_GS1_DATABAR_EXPANDED) decode(LVXDatabarExpandedDecoder(nullptr));
@@ -220,7 +219,7 @@ TEST(DataBarDecoding, ExpandedSymbolsWithDoubtfulEndsAreRefused) {
     decoder.mFragmentDecoder = SelectFragmentDecoder(BF_GS1_DATABAR_EXPANDED);
     OVRef<matrixcore::Result> result;
     OnedScanRange range;
-    decoder.DecodeByScanLine(result, runs, {}, false, length, BF_GS1_DATABAR_EXPANDED, range, false, 10);
+    decoder.DecodeByScanLine(result, {runs, length, {.tolerateOne = false}}, BF_GS1_DATABAR_EXPANDED, range);
     ASSERT_TRUE(result);
 
     const auto isRead = [&decoder] {

@@ -48,7 +48,7 @@ TEST(DecodeDriver, PassesGetLooser) {
         DecodeHints hints;
         hints.formats = c.format;
         decoder.mHints = &hints;
-        decoder.mBinaryImage = MakeOVRefOfObject<OVMatrix>(10, 10, OVMatrix::k8U);
+        decoder.mSource.image = MakeOVRefOfObject<OVMatrix>(10, 10, OVMatrix::k8U);
         decoder.mFragmentDecoder = SelectFragmentDecoder(BF_CODE_128);
         decoder.mNoStartStop = c.mayLackEnds;
         EXPECT_FALSE(decoder.Decode(c.directions, 1)) << c.name;
@@ -71,7 +71,7 @@ public:
 TEST(DecodeDriver, TheFirstTextEndsThePasses) {
     TwoWayReader decoder;
     decoder.mBarcodeFormat = BF_CODE_128;
-    decoder.mBinaryImage = MakeOVRefOfObject<OVMatrix>(10, 10, OVMatrix::k8U);
+    decoder.mSource.image = MakeOVRefOfObject<OVMatrix>(10, 10, OVMatrix::k8U);
     decoder.mFragmentDecoder = SelectFragmentDecoder(BF_CODE_128);
     const unsigned bothWays[] = {0, 1};
     const OVRef<matrixcore::Result> result = decoder.Decode(bothWays, 1);
@@ -85,7 +85,7 @@ TEST(DecodeDriver, ExtendedAndBase32TextsAreReadAsCode39) {
         DecodeHints hints;
         hints.formats = format;
         decoder.mHints = &hints;
-        decoder.mBinaryImage = MakeOVRefOfObject<OVMatrix>(10, 10, OVMatrix::k8U);
+        decoder.mSource.image = MakeOVRefOfObject<OVMatrix>(10, 10, OVMatrix::k8U);
         decoder.mFragmentDecoder = SelectFragmentDecoder(format);
         const unsigned forward[] = {0, 2};
         decoder.Decode(forward, 1);
@@ -117,7 +117,7 @@ TEST(ScoreAdjustment, SmallModulesCost) {
         LVXOnedDecoderBase decoder(&area);
         decoder.mConfidenceFactor = c.factor;
         decoder.mBarcodeFormat = c.format;
-        for (auto& group : decoder.mWidthSamples) group[4] = c.widthSample;
+        for (auto& group : decoder.mWidths.samples) group[4] = c.widthSample;
         int score = c.score;
         AdjustPatternScore(decoder, score, {1, 2, 1});
         EXPECT_EQ(score, c.adjusted) << c.name;

@@ -23,24 +23,11 @@ const LVX_BarcodeFormatSpecification* FindIn(const std::vector<LVX_BarcodeFormat
 
 void LVXOnedDecoderBase::Reset(bool keepWidthSamples) {
     mRows.clear();
-    mUnitSequence.clear();
     mUnits.clear();
-    if (!keepWidthSamples) {
-        std::fill_n(&mWidthSamples[0][0], sizeof mWidthSamples / sizeof(float), -1.0f);
-        mWidthFlags = 0;
-        std::fill_n(mInkSpread, 2, 0.0f);
-        std::fill_n(mRelInkSpread, 2, 0);
-    }
+    if (!keepWidthSamples) mWidths = {};
+    mWidths.isBanded = false;
     SeedUnitSequence();
-    for (int tag = 0; tag < 4; ++tag) {
-        mEndRecords[tag] = {};
-        mEndRecords[tag].tag = tag;
-        mPendingEndUnits[tag] = -1;
-        mEndCandidates[tag].clear();
-        mMatchedEndUnits[tag] = -1;
-    }
-    std::fill_n(mCharacterCounts, 2, 0);
-    mWidthBandFlag = false;
+    ForgetEnds();
 }
 
 OVRef<matrixcore::Result> LVXOnedDecoderBase::DecodePass(bool, bool) { return {}; }
@@ -57,7 +44,7 @@ const LVX_BarcodeFormatSpecification* LVXOnedDecoderBase::FindFormatSpecificatio
 }
 
 int LVXOnedDecoderBase::GetScanAngle(bool reversed) const {
-    const LVX_CodeArea* area = GetCodeArea();
+    const LVX_CodeArea* area = mSource.area;
     const int angle = area ? area->GetAngle() : 0;
     if (angle == INT_MIN) return 0;
     const bool isFlat = std::abs(180 - std::abs(angle)) <= kFlatAngleTolerance;

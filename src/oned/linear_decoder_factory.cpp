@@ -3,18 +3,18 @@
 namespace orvane::lvx {
 namespace {
 
-OVRef<LVXOnedDecoderBase> MakeDecoder(uint64_t formats, LVX_CodeArea* codeArea) {
+OVRef<LVXOnedDecoderBase> MakeDecoder(uint64_t formats, const ScanSource& source) {
     constexpr uint64_t kPlainFormats =
         BF_ONED | BF_CODE_32 | BF_GS1_DATABAR_LIMITED | kAddOnFormats | BF_TELEPEN | BF_TELEPEN_NUMERIC;
     if ((formats & kPlainFormats) || formats == BF_NONSTANDARD_BARCODE || formats == BF_MATRIX_25) {
-        return MakeOVRefOfObject<LVXOnedDecoder>(codeArea);
+        return MakeOVRefOfObject<LVXOnedDecoder>(source);
     }
-    if (formats & BF_GS1_DATABAR_STACKED_OMNIDIRECTIONAL) return MakeOVRefOfObject<LVXDataBarStackedDecoder>(codeArea);
-    if (formats == BF_GS1_DATABAR_EXPANDED) return MakeOVRefOfObject<LVXDatabarExpandedDecoder>(codeArea);
+    if (formats & BF_GS1_DATABAR_STACKED_OMNIDIRECTIONAL) return MakeOVRefOfObject<LVXDataBarStackedDecoder>(source);
+    if (formats == BF_GS1_DATABAR_EXPANDED) return MakeOVRefOfObject<LVXDatabarExpandedDecoder>(source);
     if (formats == BF_GS1_DATABAR_EXPANDED_STACKED) {
-        return MakeOVRefOfObject<LVXDataBarExpandedStackedDecoder>(codeArea);
+        return MakeOVRefOfObject<LVXDataBarExpandedStackedDecoder>(source);
     }
-    return MakeOVRefOfObject<LVXDatabarDecoder>(codeArea);
+    return MakeOVRefOfObject<LVXDatabarDecoder>(source);
 }
 
 }  // namespace
@@ -23,12 +23,10 @@ OVRef<matrixcore::Result> DecodeLinear(const LinearAttempt& attempt, CodeAreaGro
     constexpr int kLastStrictFormat = 2;
     if (!attempt.codeArea || !attempt.hints) return {};
     const uint64_t formats = attempt.hints->formats;
-    const OVRef<LVXOnedDecoderBase> decoder = MakeDecoder(formats, attempt.codeArea);
+    const OVRef<LVXOnedDecoderBase> decoder =
+        MakeDecoder(formats, {attempt.codeArea, OVRef<OVMatrix>(attempt.binaryImage), attempt.rowCache});
     decoder->mFormatSpecifications = attempt.specifications;
-    decoder->mBinaryImage = OVRef<OVMatrix>(attempt.binaryImage);
-    decoder->mRowCache = attempt.rowCache;
     decoder->mNoStartStop = attempt.noStartStop;
-    decoder->mUnitTag = attempt.directionConfidence;
     decoder->mRelay = relay;
     decoder->mGroupInfo = progress;  // with what the classifier found
     decoder->mHints = attempt.hints;

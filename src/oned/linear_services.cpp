@@ -11,8 +11,7 @@ void MeasureScanRowProfile(std::vector<int>& elementCounts, std::vector<int>& ba
     constexpr int kMostRows = 8;
     rowCount = 0;
     if (!binaryImage || binaryImage->empty()) return;
-    LVXOnedDecoderBase decoder;
-    decoder.mBinaryImage = OVRef<OVMatrix>(binaryImage);
+    LVXOnedDecoderBase decoder({nullptr, OVRef<OVMatrix>(binaryImage)});
     decoder.PlanScanRows();
     decoder.BuildScanRowDecoders(false, kMostRows);
     rowCount = static_cast<int>(decoder.mScanRows.size());
@@ -23,9 +22,8 @@ void MeasureScanRowProfile(std::vector<int>& elementCounts, std::vector<int>& ba
 }
 
 void CreateAndDestroyOnedDecoder(uint64_t, OVMatrix* image, LVX_CodeArea* codeArea) {
-    LVXOnedDecoder decoder;
+    LVXOnedDecoder decoder(codeArea);
     decoder.mAltImagePtr = image;
-    decoder.mAltCodeArea = codeArea;
 }
 
 }  // namespace orvane::lvx

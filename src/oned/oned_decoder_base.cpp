@@ -35,20 +35,25 @@ int DataBarElementCount(uint64_t format, int segmentCase, int finderCase) {
 
 }  // namespace
 
-LVXOnedDecoderBase::LVXOnedDecoderBase() {
-    std::fill_n(&mWidthSamples[0][0], sizeof mWidthSamples / sizeof(float), -1.0f);
-    for (int tag = 0; tag < 4; ++tag) mEndRecords[tag].tag = tag;
-}
+LVXOnedDecoderBase::LVXOnedDecoderBase() { ForgetEnds(); }
 
-LVXOnedDecoderBase::LVXOnedDecoderBase(LVX_CodeArea* codeArea) : LVXOnedDecoderBase() {
-    mCodeArea = codeArea;
+LVXOnedDecoderBase::LVXOnedDecoderBase(ScanSource source) : LVXOnedDecoderBase() {
+    mSource = std::move(source);
     SeedUnitSequence();
 }
 
 void LVXOnedDecoderBase::SeedUnitSequence() {
     int index = -1;
     NewUnit(index).mLastElement = kFineRowLength;
-    mUnitSequence.push_back(index);
+    mUnitSequence.assign(1, index);
+}
+
+void LVXOnedDecoderBase::ForgetEnds() {
+    for (int tag = 0; tag < 4; ++tag) {
+        mEnds[tag] = {};
+        mEnds[tag].position.tag = tag;
+        mMatchedEndUnits[tag] = -1;
+    }
 }
 
 OnedUnit& LVXOnedDecoderBase::NewUnit(int& index) {
@@ -73,6 +78,11 @@ const LVXIFragmentDecoder* LVXOnedDecoderBase::GetFragmentDecoder(bool refresh) 
     return mFragmentDecoder;
 }
 
+void LVXOnedDecoderBase::FillFragmentParams() {
+    mFragmentDecoder->FillFragmentParams(mFragmentParams[0], 0, 0);
+    if (mBarcodeFormat & kEanUpcAFormats) mFragmentDecoder->FillFragmentParams(mFragmentParams[1], 1, 0);
+}
+
 OnedFragmentParams& LVXOnedDecoderBase::GetFragmentParams(bool reverse, int segmentCase, int finderCase) {
     if (reverse) return mFragmentParams[1];
     const int elements = DataBarElementCount(mBarcodeFormat, segmentCase, finderCase);
@@ -85,11 +95,11 @@ float LVXOnedDecoderBase::GetAverageWidthSample(int direction) const {
     const bool hasWideElements = (mBarcodeFormat & kTwoWidthFormatsAndVariants) != 0;
     const bool barsOnly = mBarcodeFormat == BF_INDUSTRIAL_25;  // its spaces carry nothing and vary
 
-    const int startColumn = hasWideElements ? 4 : 0, stopColumn = startColumn + 1;
+    const int startColumn = hasWideElements ? WC_NARROW : WC_MODULE, stopColumn = startColumn + 1;
     float sum = 0;
     int count = 0;
     const auto add = [&](int group, int column) {
-        const float sample = mWidthSamples[group][column];
+        const float sample = mWidths.samples[group][column];
         if (sample <= 0) return;
         sum += sample;
         ++count;
@@ -104,8 +114,7 @@ float LVXOnedDecoderBase::GetAverageWidthSample(int direction) const {
 }
 
 float LVXOnedDecoderBase::GetRelativeModuleSize() {
-    constexpr unsigned kUnreliableWidths = 2 | 4;
-    if (mWidthFlags & kUnreliableWidths) return 0;
+    if (mWidths.differences & (WD_HALVES | WD_ENDS)) return 0;
     const float average = GetAverageWidthSample(-1);
     if (average <= kLeastMeasuredWidth) return 0;
 
@@ -117,22 +126,7 @@ float LVXOnedDecoderBase::GetRelativeModuleSize() {
 }
 
 const OVMatrix* LVXOnedDecoderBase::GetImage() const {
-    return mUseAltImage && mAltImagePtr ? mAltImagePtr : mBinaryImage.get();
-}
-
-const float* LVXOnedDecoderBase::GetInkSpread() {
-    if (mInkSpread[0] <= 0) AverageElementWidths();
-    if (mRelInkSpread[0] <= 0 && mScanLength > 0) {
-        for (int side = 0; side < 2; ++side) {
-            mRelInkSpread[side] = static_cast<int>(mInkSpread[side] / mScanLength * kFineRowLength);
-        }
-    }
-    return mInkSpread;
-}
-
-const int* LVXOnedDecoderBase::GetRelativeInkSpread() {
-    GetInkSpread();
-    return mRelInkSpread;
+    return mUseAltImage && mAltImagePtr ? mAltImagePtr : mSource.image.get();
 }
 
 }  // namespace orvane::lvx

@@ -53,12 +53,12 @@ struct PreparedZone {
     void SetUp(uint64_t format) {
         zone = std::make_unique<testing::LinearZone>(picture);
         decoder = std::make_unique<LVXOnedDecoderBase>(&zone->area);
-        decoder->mBinaryImage = zone->binary;
+        decoder->mSource.image = zone->binary;
         decoder->mBarcodeFormat = format;
         decoder->mMinQuietZone = 4;
         decoder->mScanLength = zone->binary->GetCols();
-        decoder->GetFragmentDecoder(true)->FillFragmentParams(decoder->mFragmentParams[0], 0, 0);
-        decoder->mFragmentDecoder->FillFragmentParams(decoder->mFragmentParams[1], 1, 0);
+        decoder->GetFragmentDecoder(true);
+        decoder->FillFragmentParams();
         decoder->PlanScanRows();
     }
     testing::SymbolPicture picture;
@@ -96,16 +96,16 @@ TEST(InkSpread, IsNoneWhereOneColourIsTooRare) {
 TEST(WidthSamples, NeedTwoRows) {
     PreparedZone prepared({"20", "Hello, World 42", {}}, BF_CODE_128, Large());
     prepared.decoder->BuildScanRowDecoders(false, 1);
-    unsigned flags = 7;
-    prepared.decoder->MeasureWidthSamples(true, &flags, false, nullptr, false);
-    EXPECT_EQ(flags, 0u);
+    prepared.decoder->mWidths.differences = 7;
+    prepared.decoder->MeasureWidthSamples(true);
+    EXPECT_EQ(prepared.decoder->mWidths.differences, 0u);
     EXPECT_EQ(prepared.decoder->GetAverageWidthSample(-1), 0);
 }
 
 TEST(WidthSamples, IndustrialCodesAreMeasuredByTheirBars) {
     PreparedZone prepared({"7", "0123456789", {}}, BF_INDUSTRIAL_25, Large());
     prepared.decoder->PrepareScanRows(false, false);
-    for (const auto& group : prepared.decoder->mWidthSamples) {
+    for (const auto& group : prepared.decoder->mWidths.samples) {
         EXPECT_EQ(group[2], -1);
         EXPECT_EQ(group[4], -1);
         EXPECT_NEAR(group[3], 12, 0.5);
@@ -129,7 +129,7 @@ TEST(WidthSamples, SpacesAreRegularWhenOnlyWholePixelsDiffer) {
             decoder.mScanRows.push_back(MakeRowDecoderFromWidths(&decoder, widths, false));
         }
         int regular = -1;
-        decoder.MeasureWidthSamples(false, nullptr, true, &regular, false);
+        decoder.MeasureWidthSamples(false, false, &regular);
         EXPECT_EQ(regular, c.regular) << c.spaces[1];
     }
 }
@@ -146,11 +146,11 @@ TEST(NoisyRows, SpecksAreClosedInTheWholeImage) {
     prepared.SetUp(BF_CODE_128);
     LVXOnedDecoderBase& decoder = *prepared.decoder;
     decoder.BuildScanRowDecoders(false, 0);
-    ASSERT_TRUE(decoder.DetectNoisyRows());
-    EXPECT_TRUE(decoder.ArePlannedRowsNoisy(0));
-    decoder.CleanRowsByMorphology(false, 0);
-    EXPECT_FALSE(decoder.DetectNoisyRows());
-    EXPECT_EQ(decoder.mBinaryImage->GetRows(), prepared.picture.image.rows);
+    ASSERT_TRUE(AreScanRowsNoisy(decoder));
+    EXPECT_TRUE(ArePlannedRowsNoisy(decoder, 0));
+    CleanRowsByMorphology(decoder, false, 0);
+    EXPECT_FALSE(AreScanRowsNoisy(decoder));
+    EXPECT_EQ(decoder.mSource.image->GetRows(), prepared.picture.image.rows);
     EXPECT_EQ(decoder.mScanRows.size(), decoder.mPlannedRows.size());
 
     // Without time the image stays whole, and no rows of a part of it are left.
@@ -159,8 +159,8 @@ TEST(NoisyRows, SpecksAreClosedInTheWholeImage) {
     DecodeHints hints;
     hints.contourImage = MakeOVRefOfObject<OVContourImg>(0, source.get(), 1);
     decoder.mHints = &hints;
-    decoder.CleanRowsByMorphology(false, 0);
-    EXPECT_EQ(decoder.mBinaryImage->GetRows(), prepared.picture.image.rows);
+    CleanRowsByMorphology(decoder, false, 0);
+    EXPECT_EQ(decoder.mSource.image->GetRows(), prepared.picture.image.rows);
     EXPECT_TRUE(decoder.mScanRows.empty());
 
     int smoothed[5];
@@ -229,8 +229,8 @@ TEST(NonstandardBarcode, DeviationIsTakenFromWideElements) {
     LVXOnedDecoderBase decoder;
     decoder.mBarcodeFormat = BF_CODE_128;
     decoder.mScanRows = {MakeRowDecoderFromWidths(&decoder, {7, 2, 7, 1, 1}, false)};
-    for (auto& group : decoder.mWidthSamples) group[0] = 4;
-    decoder.mModuleDeviation = 1;
+    for (auto& group : decoder.mWidths.samples) group[0] = 4;
+    decoder.mOwnPatterns.moduleDeviation = 1;
     ASSERT_TRUE(decoder.ApplyModuleDeviation());
     const std::vector<SegmentInfo>& elements = decoder.mScanRows[0]->mElements;
     EXPECT_EQ(elements[0].length, 5);
@@ -239,7 +239,7 @@ TEST(NonstandardBarcode, DeviationIsTakenFromWideElements) {
     EXPECT_EQ(elements[3].startX, 16 - 4);
     EXPECT_EQ(elements[0].finerLength, 3571);
 
-    decoder.mModuleDeviation = INT_MAX;
+    decoder.mOwnPatterns.moduleDeviation = INT_MAX;
     decoder.mScanRows = {MakeRowDecoderFromWidths(&decoder, {4, 4, 4}, false)};
     decoder.ApplyModuleDeviation();
     EXPECT_EQ(decoder.mScanRows[0]->mElements[0].length, 4);

@@ -41,8 +41,9 @@ bool DeblurDataMatrix::ReadWithEverySize() {
     mIsEcc000 = false;
     mHint = {-1, -1};
     for (const DataMatrixSize& size : GetDataMatrixSizes()) {
-        const ModuleSizes sizes = SizesFor(size.modules);
-        const auto [least, most] = std::minmax(sizes[0], sizes[1]);
+        // Rectification stretches oblong codes.
+        const auto [least, most] = std::minmax(
+            {float(mInitialHeight) / float(size.modules[0]), float(mInitialWidth) / float(size.modules[1])});
         const float modules = float(size.modules[0] + size.modules[1]);
         if (most > kMostStretch * least || modules > kMostDifference * mZoneModules ||
             mZoneModules > kMostDifference * modules) {
@@ -50,10 +51,10 @@ bool DeblurDataMatrix::ReadWithEverySize() {
         }
         if (IsTimeUp()) return false;
         mSize = size;
-        mModuleSizes = sizes;
+        mModuleSizes = SizesFor(size.modules);
         PixelRect inner = mCodeRect;
-        inner.left += MathUtils::round(kSolidLineExcess * sizes[1]);
-        inner.bottom -= MathUtils::round(kSolidLineExcess * sizes[0]);
+        inner.left += MathUtils::round(kSolidLineExcess * mModuleSizes[1]);
+        inner.bottom -= MathUtils::round(kSolidLineExcess * mModuleSizes[0]);
         if (!BuildUniformGridLines(inner, size.modules, mLines) || !SampleAndDecode()) continue;
         if (!mResult) {
             mModuleInfo->SharpenModuleValues();

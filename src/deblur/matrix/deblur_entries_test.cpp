@@ -52,6 +52,7 @@ TEST(DeblurEntries, ReadBlurredQRCodes) {
              {"turned", {"58", "Hello, World", {"--vers=2", "--secure=4"}}, 6, 0.5, 2},
              {"large modules", {"58", "Hello, World", {"--vers=3", "--secure=4"}}, 30, 0.55},
              {"borders drawn inwards by blur", {"58", "jumps 2026 seven boil a", {"--secure=1"}}, 8, 0.6},
+             {"modules too small to sharpen", {"58", "jumps 2026 seven boil a", {"--secure=1"}}, 5, 0.57},
              {"light modules at the ends of a side", {"58", "light modules 0", {"--secure=1"}}, 8, 0.55},
          }) {
         const BlurredZone zone(c);

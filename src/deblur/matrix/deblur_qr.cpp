@@ -9,10 +9,16 @@
 #include "main/lvx_img_readbarcode/qr/qr_sampler.h"
 #include "pipeline/format_groups.h"
 #include "platform/base/mathutils.h"
+#include "platform/imaging/ov_transform.h"
 #include "settings/barcode_format.h"
 #include "settings/mode_values.h"
 
 namespace orvane::lvx {
+namespace {
+
+constexpr int kFinderModules = 7;
+
+}  // namespace
 
 DeblurQRCode::DeblurQRCode(const DeblurRequest& request, bool model1, bool keepsOuterLines, Sides sides)
     : DeblurQRBase(request, sides), mIsModel1(model1), mKeepsOuterLines(keepsOuterLines), mSides(sides) {}
@@ -72,23 +78,58 @@ bool DeblurQRCode::CompleteSquareGrid() {
     return true;
 }
 
-// Blur draws the borders of the finder patterns inwards, but leaves their middles where they are.
-PixelRect DeblurQRCode::ReachFromFinderMiddles(const ModuleCounts& counts) const {
-    constexpr float kFinderModules = 7;
-    const PixelRect &topLeft = mFinders[0].box, &topRight = mFinders[1].box, &bottomLeft = mFinders[2].box;
-    const float top = float(topLeft.top + topLeft.bottom + topRight.top + topRight.bottom) / 4;
-    const float left = float(topLeft.left + topLeft.right + bottomLeft.left + bottomLeft.right) / 4;
-    const float bottom = float(bottomLeft.top + bottomLeft.bottom) / 2;
-    const float right = float(topRight.left + topRight.right) / 2;
-    const float beyondY = (bottom - top) / (float(counts[0]) - kFinderModules) * kFinderModules / 2;
-    const float beyondX = (right - left) / (float(counts[1]) - kFinderModules) * kFinderModules / 2;
-    return {MathUtils::round(top - beyondY), MathUtils::round(bottom + beyondY), MathUtils::round(left - beyondX),
-            MathUtils::round(right + beyondX)};
+// Blur moves the borders of a finder pattern, but not the centre of its ink.
+OVPoint_<float> DeblurQRCode::MeasureFinderMiddle(const PixelRect& box) const {
+    constexpr int kRounds = 3;  // each looks around the middle that the last one found
+    const float half = mFinderModuleSize * kFinderModules / 2;
+    OVPoint_<float> middle(float(box.left + box.right) / 2, float(box.top + box.bottom) / 2);
+    for (int round = 0; round < kRounds; ++round) {
+        const PixelRect window = ClampedToImage({MathUtils::round(middle.y - half), MathUtils::round(middle.y + half),
+                                                 MathUtils::round(middle.x - half), MathUtils::round(middle.x + half)});
+        int64_t ink = 0, inkTimesX = 0, inkTimesY = 0;
+        for (int y = window.top; y <= window.bottom; ++y) {
+            const uint8_t* row = mWorkImage->ptr(y);
+            for (int x = window.left; x <= window.right; ++x) {
+                const int darkness = 255 - row[x];
+                ink += darkness;
+                inkTimesX += int64_t{darkness} * x;
+                inkTimesY += int64_t{darkness} * y;
+            }
+        }
+        if (ink == 0) break;
+        middle = {float(double(inkTimesX) / double(ink)), float(double(inkTimesY) / double(ink))};
+    }
+    return middle;
+}
+
+// Draws the code anew, with every module in its place on an even grid.
+bool DeblurQRCode::DrawOnEvenLines() {
+    constexpr int kCell = 8, kMargin = 2 * kCell;
+    constexpr float kSampledMiddle = 0.5f;  // of a cell's pixels, rounded up
+    const int modules = int(mLines[0].size()) - 1, side = modules * kCell + 2 * kMargin;
+    const OVPoint_<float> topLeft = MeasureFinderMiddle(mFinders[0].box),
+                          topRight = MeasureFinderMiddle(mFinders[1].box),
+                          bottomLeft = MeasureFinderMiddle(mFinders[2].box);
+    const OVPoint_<float> bottomRight(topRight.x + bottomLeft.x - topLeft.x, topRight.y + bottomLeft.y - topLeft.y);
+    const float near = kMargin + kSampledMiddle + kFinderModules * kCell / 2.0f,
+                far = near + float((modules - kFinderModules) * kCell);
+    const OVPoint_<float> found[4] = {topLeft, topRight, bottomRight, bottomLeft};
+    const OVPoint_<float> even[4] = {{near, near}, {far, near}, {far, far}, {near, far}};
+    const OVRef<OVMatrix> transform = OVTransform::GetPerspectiveTransform(found, even);
+    auto drawn = MakeOVRefOfObject<OVMatrix>();
+    if (!OVTransform::OVWarpPerspective(*mWorkImage, *drawn, *transform, side, side, OVTransform::kLinear,
+                                        OVTransform::kReplicate)) {
+        return false;
+    }
+    mWorkImage = drawn;
+    for (std::vector<int>& lines : mLines) {
+        for (int i = 0; i <= modules; ++i) lines[size_t(i)] = kMargin + i * kCell;
+    }
+    return true;
 }
 
 void DeblurQRCode::ReadByEvenLines() {
-    const ModuleCounts counts = {int(mLines[0].size()) - 1, int(mLines[1].size()) - 1};
-    if (!BuildUniformGridLines(ReachFromFinderMiddles(counts), counts, mLines)) return;
+    if (!DrawOnEvenLines()) return;
     mModuleInfo.emplace(*mWorkImage, mLines, false);
     ReadModuleInfo();
 }

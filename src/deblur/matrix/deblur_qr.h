@@ -17,7 +17,8 @@ public:
 private:
     bool FindFinderPatterns();
     bool CompleteSquareGrid();
-    PixelRect ReachFromFinderMiddles(const ModuleCounts& counts) const;
+    OVPoint_<float> MeasureFinderMiddle(const PixelRect& box) const;
+    bool DrawOnEvenLines();
     void ReadByEvenLines();
     ModuleGreyLevels MarkAndMeasure(ImageModuleInfo& info) const override;
     void DecodeSampledMatrix() override;

@@ -484,8 +484,7 @@ ResultRef Code128Bands::Decode() const {
         decoder.mHints = &hints;
         ResultRef read;
         OnedScanRange range{0, 0, 0};
-        decoder.DecodeByScanLine(read, runs, {}, false, total, BF_CODE_128, range, true,
-                                 LVXOnedRowDecoder::kModuleUnit);
+        decoder.DecodeByScanLine(read, {runs, total}, BF_CODE_128, range);
         return read;
     });
     // One check character lets every hundredth of the many attempts pass: the bars must fit the text as well.

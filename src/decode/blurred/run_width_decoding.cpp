@@ -75,8 +75,7 @@ OVRef<matrixcore::Result> DecodeRunsByFormatTable(const std::vector<SegmentInfo>
             decoder.mFragmentDecoder = SelectScanFragmentDecoder(format);
             decoder.mHints = &hints;
             OVRef<matrixcore::Result> read;
-            decoder.DecodeByScanLine(read, runs, edges, reversed, totalWidth, format, range, true,
-                                     LVXOnedRowDecoder::kModuleUnit);
+            decoder.DecodeByScanLine(read, {runs, totalWidth, {&edges, reversed}}, format, range);
             return read;
         });
         RaiseConfidence(statistics, formats, reversed, range.score);

@@ -41,8 +41,7 @@ private:
         decoder.mUnitSequence.clear();
         OVRef<matrixcore::Result> ignored;  // a row alone is no symbol
         OnedScanRange range;
-        decoder.DecodeByScanLine(ignored, elements, edges, false, length, decoder.mBarcodeFormat, range, true,
-                                 LVXOnedRowDecoder::kModuleUnit);
+        decoder.DecodeByScanLine(ignored, {elements, length, {&edges}}, decoder.mBarcodeFormat, range);
         return decoder.mUnitSequence;
     }
 

@@ -29,9 +29,7 @@ OVRef<matrixcore::Result> DecodeDirectScanOned(const OVMatrix* image, LVX_CodeAr
     const auto configure = [&](LVXOnedDecoder& decoder, uint64_t wanted) {
         hints.formats = wanted;
         hints.specification = FindUnitFormatSpecification(wanted, specifications);
-        decoder.mUseAltImage = true;
         decoder.mAltImagePtr = image;
-        decoder.mAltCodeArea = &codeArea;
         decoder.mBarcodeFormat = wanted;
         decoder.mHints = &hints;
     };

@@ -72,7 +72,19 @@ MXSampler::Status MXSampler::SampleModules(OVRef<LVXSamplerResult>& out, OVRef<O
     const Bullseye eye{symbol.centre, symbol.extentX < 1 ? diameter : symbol.extentX,
                        symbol.extentY < 1 ? diameter : symbol.extentY, symbol.ringScale};
     mPicture = {mGrey, mBinary, OVTransform::GetIdentityMatrix(), eye.centre, {}, {}};
+    CropToSurroundings(eye);
     return SampleAround(eye, out, moduleGrey, refine ? &symbol : nullptr);
+}
+
+// Rings without a symbol often have a zone as large as the page.
+void MXSampler::CropToSurroundings(const Bullseye& eye) {
+    constexpr float kReach = 6, kLargestZone = 15;  // radii; the corners of a symbol lie five from its middle
+    const int columns = mPicture.binary->GetCols(), rows = mPicture.binary->GetRows();
+    if (!mPicture.binary->isValidPoint(eye.centre) || std::max(columns, rows) <= kLargestZone * eye.radius) return;
+    const int reach = MathUtils::truncate(kReach * eye.radius) + 1;
+    const int left = std::max(eye.centre.x - reach, 0), top = std::max(eye.centre.y - reach, 0);
+    mPicture.Crop(
+        {left, top, std::min(eye.centre.x + reach, columns) - left, std::min(eye.centre.y + reach, rows) - top});
 }
 
 MXSampler::Status MXSampler::SampleAround(const Bullseye& eye, OVRef<LVXSamplerResult>& out,
@@ -102,7 +114,7 @@ MXSampler::Status MXSampler::SampleAround(const Bullseye& eye, OVRef<LVXSamplerR
 // Turns the symbol upright, or takes out its perspective.
 bool MXSampler::Straighten(const Bullseye& eye) {
     MaxiCodeOrientation& found = mPicture.orientation;
-    found = FindMaxiCodeOrientation(*mPicture.binary, eye.centre, eye.width, eye.height, mMirrorMode);
+    found = FindMaxiCodeOrientation(*mPicture.binary, mPicture.centre, eye.width, eye.height, mMirrorMode);
     if (found.angle < 0) return false;
     if (!IsRegularClusterHexagon(found)) {
         const int side = std::min(mPicture.binary->GetRows(), mPicture.binary->GetCols());

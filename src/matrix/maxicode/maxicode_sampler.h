@@ -31,6 +31,7 @@ private:
 
     Status SampleAround(const Bullseye& eye, OVRef<LVXSamplerResult>& out, OVRef<OVMatrix>& moduleGrey,
                         const MaxiCodeInfo* wider);
+    void CropToSurroundings(const Bullseye& eye);
     bool Straighten(const Bullseye& eye);
     void CropToWhiteBorders(float radius, int largestSide);
     void FitBorders();

@@ -158,8 +158,7 @@ bool LVXIFragmentDecoder::FindEndPatternUnits(OnedFragmentContext& context, int 
     SelectEndPatternRow(context, pattern, atStart);
     std::vector<OnedPattern> patterns;
     patterns.reserve(kept / 2 + 1);  // one for every bar
-    MatchStartStop(context, widths.widths, pairWidths, kept, pattern, patterns, atStart ? 1 : -1, atStart,
-                   atStart ? StartPatternLengths : StopPatternLengths, atStart ? StartPatternTable : StopPatternTable);
+    MatchStartStop(context, widths.widths, pairWidths, pattern, patterns, atStart);
 
     const size_t earlier = unitIndices.size();
     unitIndices.reserve(earlier + patterns.size());
@@ -175,19 +174,31 @@ bool LVXIFragmentDecoder::FindEndPatternUnits(OnedFragmentContext& context, int 
 }
 
 bool LVXIFragmentDecoder::MatchStartStop(OnedFragmentContext& context, const std::vector<int>& widths,
-                                         const std::vector<int>& pairWidths, int count, OnedPattern& pattern,
-                                         std::vector<OnedPattern>& patterns, int direction, bool atStart,
-                                         const int* lengthTable, const int (*rowTable)[16]) const {
+                                         const std::vector<int>& pairWidths, OnedPattern& pattern,
+                                         std::vector<OnedPattern>& patterns, bool atStart) const {
+    return TakeEndPattern(context, pattern, atStart) &&
+           MatchFromEnd(context, widths, pairWidths, pattern, patterns, atStart);
+}
+
+bool LVXIFragmentDecoder::TakeEndPattern(const OnedFragmentContext& context, OnedPattern& pattern, bool atStart) {
     const OVArray<int>* own = atStart ? context.nonstandardStart : context.nonstandardStop;
     if (context.nonstandard && own && own->size() > 0) {
         pattern.mWidthTable = own->data();
         pattern.mElementCount = static_cast<int>(own->size());
-    } else {
-        if (pattern.mSymbolValue < 0) return false;
-        pattern.mWidthTable = rowTable[pattern.mSymbolValue];
-        pattern.mElementCount = lengthTable[pattern.mSymbolValue];
+        return true;
     }
-    const int start = direction < 1 ? count - 1 : 0, step = 2 * direction;  // a pattern starts with a bar
+    const int row = pattern.mSymbolValue;
+    if (row < 0) return false;
+    pattern.mWidthTable = atStart ? StartPatternTable[row] : StopPatternTable[row];
+    pattern.mElementCount = atStart ? StartPatternLengths[row] : StopPatternLengths[row];
+    return true;
+}
+
+bool LVXIFragmentDecoder::MatchFromEnd(OnedFragmentContext& context, const std::vector<int>& widths,
+                                       const std::vector<int>& pairWidths, const OnedPattern& pattern,
+                                       std::vector<OnedPattern>& patterns, bool atStart) {
+    const int count = static_cast<int>(widths.size());
+    const int start = atStart ? 0 : count - 1, step = atStart ? 2 : -2;  // a pattern starts with a bar
     return context.options->edgeMode
                ? MatchPatternForward(context, widths.data(), pairWidths.data(), count, start, pattern, patterns, step,
                                      true)

@@ -129,17 +129,15 @@ class LVXCode128FragmentDecoder final : public LVXIFragmentDecoder {
     }
 
     bool MatchStartStop(OnedFragmentContext& context, const std::vector<int>& widths,
-                        const std::vector<int>& pairWidths, int count, OnedPattern& pattern,
-                        std::vector<OnedPattern>& patterns, int direction, bool atStart, const int* lengthTable,
-                        const int (*rowTable)[16]) const override {
+                        const std::vector<int>& pairWidths, OnedPattern& pattern, std::vector<OnedPattern>& patterns,
+                        bool atStart) const override {
         constexpr int kStartA = 3, kStartC = 5;
         const bool hasOwnStart =
             context.nonstandard && context.nonstandardStart && context.nonstandardStart->size() > 0;
         const size_t earlier = patterns.size();
         const auto match = [&](int row) {
             pattern.mSymbolValue = row;
-            LVXIFragmentDecoder::MatchStartStop(context, widths, pairWidths, count, pattern, patterns, direction,
-                                                atStart, lengthTable, rowTable);
+            LVXIFragmentDecoder::MatchStartStop(context, widths, pairWidths, pattern, patterns, atStart);
         };
         if (!atStart) {
             match(pattern.mSymbolValue);

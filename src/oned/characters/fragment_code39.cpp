@@ -263,7 +263,7 @@ bool LVXCode39FragmentDecoder::DecodeCharacters(LVXOnedDecoderBase* decoder, std
     meanScore = reader.GetMeanScore();
     score = static_cast<int>(0.7 * reader.GetLowestScore() + 0.3 * meanScore);
     score = LessenForWeakCharacters(score, 0.5, reader.CountBelow(kWeakScore), reader.GetUnitCount() - 1);
-    if (decoder->GetCodeArea() && decoder->GetCodeArea()->deblurredArea) score = std::max(score - kDeblurredLoss, 0);
+    if (decoder->mSource.area && decoder->mSource.area->deblurredArea) score = std::max(score - kDeblurredLoss, 0);
     return !text.empty();
 }
 

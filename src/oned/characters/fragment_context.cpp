@@ -11,10 +11,10 @@ OnedFragmentContext MakeFragmentContext(LVXOnedRowDecoder& row, OnedFragmentPara
     context.elements = &row.mElements;
     context.params = &params;
     context.options = &options;
-    context.nonstandardStart = decoder.mHeadPattern.get();
-    context.nonstandardStop = decoder.mTailPattern.get();
+    context.nonstandardStart = decoder.mOwnPatterns.head.get();
+    context.nonstandardStop = decoder.mOwnPatterns.tail.get();
     context.nonstandard = decoder.mHasCustomPatterns;
-    context.codeSet = decoder.mCode128Subset;
+    context.codeSet = decoder.mOwnPatterns.code128Subset;
     return context;
 }
 

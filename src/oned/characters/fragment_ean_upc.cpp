@@ -297,11 +297,11 @@ class LVXEanUpcAddOnFragmentDecoder final : public LVXEanUpcFragmentDecoder {
     }
 
     bool MatchStartStop(OnedFragmentContext& context, const std::vector<int>& widths,
-                        const std::vector<int>& pairWidths, int count, OnedPattern& pattern,
-                        std::vector<OnedPattern>& patterns, int direction, bool atStart, const int* lengthTable,
-                        const int (*rowTable)[16]) const override {
+                        const std::vector<int>& pairWidths, OnedPattern& pattern, std::vector<OnedPattern>& patterns,
+                        bool atStart) const override {
         const size_t earlier = patterns.size();
         if (!atStart) {
+            const int count = static_cast<int>(widths.size());
             const int last = count - kElements;
             if (last < 0) return false;
             pattern.mElementCount = kElements;
@@ -313,8 +313,7 @@ class LVXEanUpcAddOnFragmentDecoder final : public LVXEanUpcFragmentDecoder {
             return patterns.size() > earlier;
         }
         constexpr int kOutermostBonus = 20;
-        LVXIFragmentDecoder::MatchStartStop(context, widths, pairWidths, count, pattern, patterns, direction, atStart,
-                                            lengthTable, rowTable);
+        LVXIFragmentDecoder::MatchStartStop(context, widths, pairWidths, pattern, patterns, atStart);
         const auto isOther = [&widths](const OnedPattern& start) {
             return !IsAddOnStart(&widths[start.mFirstElement]);
         };

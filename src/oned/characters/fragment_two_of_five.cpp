@@ -81,22 +81,20 @@ class LVXItfIndustrialFragmentDecoder final : public LVXIFragmentDecoder {
     }
 
     bool MatchStartStop(OnedFragmentContext& context, const std::vector<int>& widths,
-                        const std::vector<int>& pairWidths, int count, OnedPattern& pattern,
-                        std::vector<OnedPattern>& patterns, int direction, bool atStart, const int* lengthTable,
-                        const int (*rowTable)[16]) const override {
+                        const std::vector<int>& pairWidths, OnedPattern& pattern, std::vector<OnedPattern>& patterns,
+                        bool atStart) const override {
         if (context.options->format != BF_INDUSTRIAL_25) {
-            return LVXIFragmentDecoder::MatchStartStop(context, widths, pairWidths, count, pattern, patterns, direction,
-                                                       atStart, lengthTable, rowTable);
+            return LVXIFragmentDecoder::MatchStartStop(context, widths, pairWidths, pattern, patterns, atStart);
         }
-        return MatchBars(context, widths, count, pattern, patterns, atStart, lengthTable, rowTable);
+        return MatchBars(context, widths, pattern, patterns, atStart);
     }
 
     // Industrial 2 of 5 is written in the bars alone; a wide space before the last bar ends what isn't part of the
     // symbol.
-    static bool MatchBars(OnedFragmentContext& context, const std::vector<int>& widths, int count, OnedPattern& pattern,
-                          std::vector<OnedPattern>& patterns, bool atStart, const int* lengthTable,
-                          const int (*rowTable)[16]) {
+    static bool MatchBars(OnedFragmentContext& context, const std::vector<int>& widths, OnedPattern& pattern,
+                          std::vector<OnedPattern>& patterns, bool atStart) {
         constexpr int kLeastBars = 3;
+        const int count = static_cast<int>(widths.size());
         std::vector<int> bars;
         int firstBar = 0;
         for (int i = 0; i < count; ++i) {
@@ -110,10 +108,7 @@ class LVXItfIndustrialFragmentDecoder final : public LVXIFragmentDecoder {
         const int barCount = static_cast<int>(bars.size());
         if (barCount < kLeastBars) return false;
 
-        const OVArray<int>* own = atStart ? context.nonstandardStart : context.nonstandardStop;
-        const bool hasOwn = context.nonstandard && own && own->size() > 0;
-        pattern.mWidthTable = hasOwn ? own->data() : rowTable[pattern.mSymbolValue];
-        pattern.mElementCount = hasOwn ? static_cast<int>(own->size()) : lengthTable[pattern.mSymbolValue];
+        if (!TakeEndPattern(context, pattern, atStart)) return false;
         const size_t earlier = patterns.size();
         MatchPatternReverse(context, bars.data(), barCount, atStart ? 0 : barCount - 1, pattern, patterns,
                             atStart ? 1 : -1);

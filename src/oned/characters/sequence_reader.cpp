@@ -56,7 +56,7 @@ int LessenForWeakCharacters(int score, double share, int weakCharacters, int cha
 float FactorOfCheckedText(const SequenceReader& reader) { return (0.67f + 0.33f * reader.GetLastScore() / 100) * 1.5f; }
 
 bool IsReadAsPrinted(const LVXOnedDecoderBase& decoder) {
-    return decoder.GetCodeArea() && !decoder.GetCodeArea()->deblurredArea;
+    return decoder.mSource.area && !decoder.mSource.area->deblurredArea;
 }
 
 void ChangeDecodedFormat(LVXOnedDecoderBase& decoder, uint64_t format) {

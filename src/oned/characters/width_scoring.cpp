@@ -116,8 +116,10 @@ int MeasureModuleWidth(const OnedMatchOptions* options, const int* widths, int c
 // narrower than narrow, or wider than wide, can't be taken for the other kind.
 int ScoreNarrowWide(const OnedMatchOptions& options, const int* widths, int count, const int* pattern,
                     float meanShare) {
+    // Wide elements are measured above 1.5 narrow ones of their colour. A smaller mean comes from stripes, of which only
+    // the thinner colour has any.
     const int difference = options.wideWidth - options.narrowWidth;
-    if (difference <= 0) return 0;
+    if (difference <= 0 || 2 * difference < options.narrowWidth) return 0;
     const int pixelTolerance = static_cast<int>(1.5f * options.finePerPixel);
     const int tolerance = options.format == BF_CODE_39 ? std::max(static_cast<int>(0.7f * difference), pixelTolerance)
                                                        : std::max(difference >> 1, pixelTolerance);
@@ -180,7 +182,7 @@ int ScoreModular(const OnedMatchOptions* options, const int* widths, int count, 
 // With modules of few pixels all elements are off a little: what counts is the worst of them. -1 for larger ones.
 float MeanShareOf(const LVXOnedDecoderBase* decoder) {
     constexpr float kSmallModule = 4;  // pixels
-    const LVX_CodeArea* area = decoder ? decoder->mCodeArea : nullptr;
+    const LVX_CodeArea* area = decoder ? decoder->mSource.area : nullptr;
     if (!area || !(area->moduleSize > 0 && area->moduleSize < kSmallModule)) return -1;
     return 0.5f - (kSmallModule - area->moduleSize) / 10;
 }

@@ -59,6 +59,11 @@ TEST_F(Scoring, NarrowAndWideElementsKeepTheirKind) {
     EXPECT_LT(Score({14, 26, 10, 30, 10}, {1, 3, 1, 3, 1}), 90);
     EXPECT_EQ(Score({10, 10, 10, 30, 10}, {1, 3, 1, 3, 1}), 0);
 
+    // Stripes whose widths differ by a pixel.
+    options.narrowWidth = 95;
+    options.wideWidth = 105;
+    EXPECT_EQ(Score({95, 105, 95, 105, 95}, {1, 3, 1, 3, 1}), 0);
+
     // Code 39 tolerates more: an element about as much off as it is wide costs by its deviation alone.
     options.format = BF_CODE_39;
     options.narrowWidth = 40;

@@ -94,22 +94,23 @@ bool LVXOnedDecoderBase::SetupNonstandardBarcode() {
         return false;
 
     mBarcodeFormat = format;
-    mModuleDeviation = specification->allModuleDeviation;
-    if (mModuleDeviation != 0) {
+    mOwnPatterns.moduleDeviation = specification->allModuleDeviation;
+    if (mOwnPatterns.moduleDeviation != 0) {
         if (!ApplyModuleDeviation()) return false;
-        MeasureWidthSamples(true, &mWidthFlags, false, nullptr, false);
+        MeasureWidthSamples(true);
     }
     const std::string& subset = specification->code128Subset;
-    if (!subset.empty() && subset[0] >= 'A' && subset[0] <= 'C') mCode128Subset = 3 + subset[0] - 'A';
-    if (mModuleDeviation == 0 && subset.empty() && format == BF_CODE_128) return false;
-    mHeadPattern = ToModules(specification->headModuleRatio);
-    mTailPattern = ToModules(specification->tailModuleRatio);
+    if (!subset.empty() && subset[0] >= 'A' && subset[0] <= 'C') mOwnPatterns.code128Subset = 3 + subset[0] - 'A';
+    if (mOwnPatterns.moduleDeviation == 0 && subset.empty() && format == BF_CODE_128) return false;
+    mOwnPatterns.head = ToModules(specification->headModuleRatio);
+    mOwnPatterns.tail = ToModules(specification->tailModuleRatio);
     mHasCustomPatterns = true;
     return true;
 }
 
 bool LVXOnedDecoderBase::ApplyModuleDeviation() {
-    const double excess = GetAverageWidthSample(-1) / (mModuleDeviation + 1.0) * mModuleDeviation;
+    const int deviation = mOwnPatterns.moduleDeviation;
+    const double excess = GetAverageWidthSample(-1) / (deviation + 1.0) * deviation;
     for (const OVRef<LVXOnedRowDecoder>& row : mScanRows) {
         const Elements printed = row->mElements;
         if (ShrinkWideElements(*row, excess)) continue;

@@ -288,14 +288,12 @@ void GetPatchCodeInfo(std::string& name, int type, std::vector<int>& widths) {
 
 LVXPatchCodeDecoder::LVXPatchCodeDecoder(const OVRef<OVMatrix>& binaryPage,
                                          const PatchCodeSearchingMarginSetting* margins)
-    : mMargins(margins) {
-    mBinaryImage = binaryPage;
-}
+    : LVXOnedDecoderBase({nullptr, binaryPage}), mMargins(margins) {}
 
 OVRef<matrixcore::Result> LVXPatchCodeDecoder::Decode() {
     constexpr int kMostConfidence = 100;
-    if (!mBinaryImage || mBinaryImage->empty()) return {};
-    PatchSearch search(*mBinaryImage, mMargins);
+    if (!mSource.image || mSource.image->empty()) return {};
+    PatchSearch search(*mSource.image, mMargins);
     const std::optional<Verdict> verdict = search.Run();
     const std::optional<OVQuadPoints> corners = verdict ? search.FindCorners(verdict->side) : std::nullopt;
     if (!corners) return {};
@@ -308,7 +306,7 @@ OVRef<matrixcore::Result> LVXPatchCodeDecoder::Decode() {
     StringToByteArray(name, bytes);
     auto result = MakeOVRefOfObject<matrixcore::Result>(
         name, std::move(bytes), MakeOVRefOfObject<OVArray<unsigned char>>(0), ToResultPoints(*corners), mBarcodeFormat,
-        static_cast<int>(verdict->module), mBinaryImage->GetCols(), mBinaryImage->GetRows(), 0);
+        static_cast<int>(verdict->module), mSource.image->GetCols(), mSource.image->GetRows(), 0);
     result->setConfidence(std::min(verdict->confidence, kMostConfidence));
     result->setModuleMatrix(WidthsToBitMatrix(widths));
     result->setModuleWidths(widths);

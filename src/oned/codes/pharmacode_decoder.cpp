@@ -111,7 +111,7 @@ private:
 
     // None when the bars aren't of one and three modules.
     std::optional<float> FindLimitOfNarrowBars() const {
-        constexpr float kLeastDifference = 0.4f, kMostDifference = 0.95f;  // 2/3 where edges are exact
+        constexpr float kLeastDifference = 0.4f, kMostDifference = 0.85f;  // 2/3 where edges are exact
         const auto [least, most] = std::minmax_element(mBars.begin(), mBars.end());
         const float middle = 0.5f * (*least + *most);
         std::vector<int> narrowBars, wideBars;
@@ -168,8 +168,7 @@ public:
     OVRef<matrixcore::Result> DecodePass(bool reverse, bool) override {
         mBarcodeFormat = BF_PHARMACODE_ONE_TRACK;
         if (!LooksTall() || HasTooManyModules()) return {};
-        BuildRows(reverse);
-        const std::optional<RowReading> reading = Vote();
+        const std::optional<RowReading> reading = Vote(ScanMiddle(reverse));
         if (!reading) return {};
         const std::vector<int> bars = BarsOf(reading->value);
         OVRef<matrixcore::Result> result = MakeResult(reading->value, bars, reading->score, reverse);
@@ -184,35 +183,36 @@ private:
     }
     bool HasTooManyModules() const {
         constexpr float kMostModules = 80;  // sixteen wide bars have 78
-        return mCodeArea->moduleSize > 0 && MeanEdgeLength(0, 2) / mCodeArea->moduleSize > kMostModules;
+        return mSource.area->moduleSize > 0 && MeanEdgeLength(0, 2) / mSource.area->moduleSize > kMostModules;
     }
     int MeanEdgeLength(int a, int b) const {
-        const OVQuadEdges& edges = mCodeArea->GetEdges();
+        const OVQuadEdges& edges = mSource.area->GetEdges();
         return MathUtils::round(edges[a].GetRealLength() + edges[b].GetRealLength()) / 2;
     }
 
-    void BuildRows(bool reverse) {
+    Rows ScanMiddle(bool reverse) {
         constexpr size_t kMostRows = 10;
         PlanScanRows();
-        std::vector<int> rows = mSortedRowPositions;
-        if (reverse) std::reverse(rows.begin(), rows.end());
-        const size_t first = rows.size() > kMostRows ? (rows.size() - kMostRows) / 2 : 0;
-        mScanRows.clear();
-        for (size_t i = first; i < std::min(rows.size(), first + kMostRows); ++i) {
-            mScanRows.push_back(MakeRowDecoderAlongLine(this, rows[i], reverse));
+        std::vector<int> numbers = mPlannedRows;
+        std::sort(numbers.begin(), numbers.end());
+        if (reverse) std::reverse(numbers.begin(), numbers.end());
+        const size_t first = numbers.size() > kMostRows ? (numbers.size() - kMostRows) / 2 : 0;
+        Rows rows;
+        for (size_t i = first; i < std::min(numbers.size(), first + kMostRows); ++i) {
+            rows.push_back(MakeRowDecoderAlongLine(this, numbers[i], reverse));
         }
-        mRows = mRowsByPosition = mScanRows;
+        return rows;
     }
 
-    std::optional<RowReading> Vote() const {
+    std::optional<RowReading> Vote(const Rows& rows) const {
         constexpr size_t kMostRuns = 40;
         constexpr int kLeastRows = 5, kLossOfValue = 2;
         struct Votes {
             int rows = 0, scores = 0;
         };
         std::map<int, Votes> votes;
-        for (const OVRef<LVXOnedRowDecoder>& row : mScanRows) {
-            const std::span<const SegmentInfo> code = FindCode(row->mElements, *mCodeArea);
+        for (const OVRef<LVXOnedRowDecoder>& row : rows) {
+            const std::span<const SegmentInfo> code = FindCode(row->mElements, *mSource.area);
             if (code.size() < 3 || code.size() > kMostRuns) continue;
             const std::optional<RowReading> reading = RowWidths(code, mHints->readsShortPharmacodes).Read();
             if (!reading) continue;
@@ -228,8 +228,8 @@ private:
 
     // The zone's first edge may run against the reading.
     OVQuadPoints GetCorners(bool reverse) const {
-        const int zoneAngle = mCodeArea->GetAngle();
-        return InReadingOrder(mCodeArea->GetVertices(), zoneAngle != INT_MIN && zoneAngle != GetScanAngle(reverse));
+        const int zoneAngle = mSource.area->GetAngle();
+        return InReadingOrder(mSource.area->GetVertices(), zoneAngle != INT_MIN && zoneAngle != GetScanAngle(reverse));
     }
 
     OVRef<matrixcore::Result> MakeResult(int value, const std::vector<int>& bars, int confidence, bool reverse) {
@@ -238,7 +238,7 @@ private:
         StringToByteArray(text, bytes);
         auto result = MakeOVRefOfObject<matrixcore::Result>(
             text, std::move(bytes), MakeOVRefOfObject<OVArray<unsigned char>>(0), ToResultPoints(GetCorners(reverse)),
-            BF_PHARMACODE_ONE_TRACK, MathUtils::round(mCodeArea->moduleSize), MeanEdgeLength(0, 2),
+            BF_PHARMACODE_ONE_TRACK, MathUtils::round(mSource.area->moduleSize), MeanEdgeLength(0, 2),
             MeanEdgeLength(1, 3), GetScanAngle(reverse));
         result->setConfidence(confidence);
         result->setModuleWidths(bars);
@@ -261,8 +261,7 @@ bool ReadsShortPharmacodes(uint64_t wantedFormats) {
 OVRef<matrixcore::Result> DecodeOneTrackPharmacode(LVX_CodeArea& codeArea, const OVRef<OVMatrix>& binaryImage,
                                                    DecodeHints& hints, bool isPageUpsideDown) {
     if (!binaryImage || binaryImage->empty() || !(hints.formats & BF_PHARMACODE_ONE_TRACK) || hints.skip) return {};
-    LVXPharmaCodeDecoder decoder(&codeArea);
-    decoder.mBinaryImage = binaryImage;
+    LVXPharmaCodeDecoder decoder({&codeArea, binaryImage});
     decoder.mHints = &hints;
     return decoder.DecodePass(isPageUpsideDown, false);
 }

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <iterator>
+#include <utility>
 
 #include "oned/characters/fragment_context.h"
 #include "oned/databar/databar_finders.h"
@@ -26,7 +27,7 @@ const int* FindSequence(int characters) {
 
 }  // namespace
 
-LVXDatabarExpandedDecoder::LVXDatabarExpandedDecoder(LVX_CodeArea* codeArea) : LVXOnedDecoder(codeArea) {
+LVXDatabarExpandedDecoder::LVXDatabarExpandedDecoder(ScanSource source) : LVXOnedDecoder(std::move(source)) {
     mScanWindowStart = 300;
     mScanWindowEnd = 9700;
 }
@@ -88,8 +89,8 @@ void LVXDatabarExpandedDecoder::FinishRowCollection(const OnedPositionRecord& fi
         return anchor;
     };
     const OnedPositionRecord left = beside(first, 1, 0), right = beside(last, 2, 1);
-    mEndRecords[0] = first;
-    mEndRecords[3] = last;
+    mEnds[0].position = first;
+    mEnds[3].position = last;
     const auto readOuterCharacters = [&] {
         OnedPositionRecord openLeft = mMatchedEndUnits[kLeft] < 0 ? left : OnedPositionRecord();
         OnedPositionRecord openRight = mMatchedEndUnits[kRight] < 0 ? right : OnedPositionRecord();
@@ -168,19 +169,17 @@ std::pair<int, int> LVXDatabarExpandedDecoder::PairStartStopPatterns(int directi
     const std::pair<int, int> ends = LVXOnedDecoder::PairStartStopPatterns(direction);
     if (ends.first < 0 || ends.second < 0) return ends;
     const OnedPattern& stop = mUnits[ends.second].mCandidates[0];
-    if (stop.mAuxValue == 0 && stop.mScore >= kCertain) mEndRecords[0] = mEndRecords[3] = {};
+    if (stop.mAuxValue == 0 && stop.mScore >= kCertain) mEnds[0].position = mEnds[3].position = {};
     return ends;
 }
 
-void LVXDatabarExpandedDecoder::DecodeByScanLine(OVRef<matrixcore::Result>& out, const Elements& elements,
-                                                 const Edges& edges, bool edgesReversed, int lineLength,
-                                                 uint64_t format, OnedScanRange& range, bool tolerateOne,
-                                                 int moduleUnit) {
+void LVXDatabarExpandedDecoder::DecodeByScanLine(OVRef<matrixcore::Result>& out, const OnedScanLine& scan,
+                                                 uint64_t format, OnedScanRange& range) {
     out.Reset();
     mUnitSequence.clear();
     mBarcodeFormat = format;
-    if (elements.empty() || !GetFragmentDecoder(false)) return;
-    DataBarLine line(*this, elements, edges, edgesReversed, lineLength, tolerateOne, moduleUnit);
+    if (scan.elements.empty() || !GetFragmentDecoder(false)) return;
+    DataBarLine line(*this, scan);
     if (!line.FindFinders()) return;
     const int first = line.GetLeft().mFirstElement, last = line.GetRight().mLastElement;
     const int rightFinder = line.GetRight().mFirstElement, rightUnit = line.GetRight().mIndex;

@@ -3,9 +3,11 @@
 #include <cstdlib>
 #include <iterator>
 #include <tuple>
+#include <utility>
 
 #include "oned/characters/unit_list.h"
 #include "oned/databar/databar_rows.h"
+#include "oned/databar/databar_segment_assembly.h"
 #include "oned/databar/databar_values.h"
 #include "oned/oned_decoder.h"
 #include "oned/results/databar_sides.h"
@@ -26,15 +28,14 @@ int MidY(const LVXOnedRowDecoder& row) { return (row.mStartPoint.y + row.mEndPoi
 
 }  // namespace
 
-LVXDataBarExpandedStackedDecoder::LVXDataBarExpandedStackedDecoder(LVX_CodeArea* codeArea)
-    : LVXDatabarExpandedDecoder(codeArea) {
+LVXDataBarExpandedStackedDecoder::LVXDataBarExpandedStackedDecoder(ScanSource source)
+    : LVXDatabarExpandedDecoder(std::move(source)) {
     mScanWindowStart = 1000;
     mScanWindowEnd = 9000;
 }
 
 OVRef<matrixcore::Result> LVXDataBarExpandedStackedDecoder::DecodePass(bool reverse, bool keepRows) {
     mRowSequences.clear();
-    mScanLength = GetImage()->GetCols();
     PlanScanRows();
     PrepareScanRows(reverse, keepRows);
     GroupSymbolRows(reverse);
@@ -47,7 +48,6 @@ OVRef<matrixcore::Result> LVXDataBarExpandedStackedDecoder::DecodePass(bool reve
         symbol.insert(symbol.end(), mUnitSequence.begin(), mUnitSequence.end());
         rows.insert(rows.end(), mRows.begin(), mRows.end());
         mRowSequences.push_back(mUnitSequence);
-        mUnitSequence.clear();
         SeedUnitSequence();
         mRows.clear();
     }
@@ -56,8 +56,7 @@ OVRef<matrixcore::Result> LVXDataBarExpandedStackedDecoder::DecodePass(bool reve
     RefineVotedSequence();
     if (!IsSequenceComplete()) return {};
     mScanRows = mSymbolRows.front();
-    const int extent = MeasureRowExtent(mScanRows);
-    if (extent > 0) mScanLength = extent;
+    MeasureScanLength();
     return DecodeRowPatterns(reverse);
 }
 
@@ -81,12 +80,7 @@ bool LVXDataBarExpandedStackedDecoder::ReadSymbolRow(int row, bool reverse) {
         }
     }
 
-    for (int tag = 0; tag < 4; ++tag) {
-        mEndRecords[tag] = {};
-        mEndRecords[tag].tag = tag;
-        mMatchedEndUnits[tag] = mPendingEndUnits[tag] = -1;
-        mEndCandidates[tag].clear();
-    }
+    ForgetEnds();
     mRows.clear();
     mScanRows = scanRows;
     UpdateAverageRowSpan(mIsRowTurned[row] != reverse);
@@ -114,7 +108,7 @@ std::pair<int, int> LVXDataBarExpandedStackedDecoder::PairStartStopPatterns(int 
     std::pair<int, int> anchors = LVXOnedDecoder::PairStartStopPatterns(direction);
     if (mPairsPerRow == 1) {
         anchors.second = anchors.first;
-        mEndRecords[3].unit = mEndRecords[0].unit;
+        mEnds[3].position.unit = mEnds[0].position.unit;
     }
     const bool isKnown = mPairsPerRow >= 1 && mPairsPerRow < static_cast<int>(std::size(kMarginRatios));
     if (anchors.first >= 0 && anchors.second >= 0 && isKnown) {
@@ -176,7 +170,7 @@ namespace {
 class StackHeight {
 public:
     StackHeight(LVXOnedDecoderBase& decoder, bool reversed) : mDecoder(decoder), mReversed(reversed) {
-        const OVQuadPoints& vertices = decoder.mCodeArea->GetVertices();
+        const OVQuadPoints& vertices = decoder.mSource.area->GetVertices();
         std::tie(mTop, mBottom) = std::minmax({vertices[0].y, vertices[1].y, vertices[2].y, vertices[3].y});
     }
 
@@ -204,7 +198,7 @@ private:
     }
     int Extend(const LVXOnedRowDecoder& row, int from, int to, int direction) const {
         const int elements = static_cast<int>(row.mElements.size());
-        const int y = mDecoder.FindRowWithElementCount(from, to, direction, elements, mReversed);
+        const int y = FindRowWithElementCount(mDecoder, from, to, direction, elements, mReversed);
         return y != 0 ? y : MidY(row);
     }
 
@@ -217,18 +211,18 @@ private:
 OV_LineSegmentEnhanced MoveOntoEdge(const LVXOnedDecoderBase& decoder, const OV_LineSegmentEnhanced& line) {
     constexpr float kCountTolerance = 0.25f;
     constexpr int kLeastStep = 2;
-    const OVQuadEdges& edges = decoder.mCodeArea->GetEdges();
+    const OVQuadEdges& edges = decoder.mSource.area->GetEdges();
     const int size = static_cast<int>(edges[0].GetMidPoint().DistanceTo(edges[1].GetMidPoint()));
     const int leastStep = std::min(static_cast<int>(std::lround(0.05 * size)), kLeastStep);
-    SlidingLine sliding(decoder.mBinaryImage.get(), line, kCountTolerance);
-    sliding.SlideOut(LSTD_LEFT, static_cast<int>(std::lround(0.4 * size)), leastStep, *decoder.mCodeArea);
+    SlidingLine sliding(decoder.mSource.image.get(), line, kCountTolerance);
+    sliding.SlideOut(LSTD_LEFT, static_cast<int>(std::lround(0.4 * size)), leastStep, *decoder.mSource.area);
     return sliding.GetLine();
 }
 
 }  // namespace
 
 void LVXDataBarExpandedStackedDecoder::LocateResultCorners(OVQuadPoints& corners, int, bool reversed, bool) {
-    if (!mCodeArea || mSymbolRows.empty()) return;
+    if (!mSource.area || mSymbolRows.empty()) return;
     // The last printed row may be shorter.
     Rows wholeRows;
     for (size_t i = 0; i == 0 || i + 1 < mSymbolRows.size(); ++i) {

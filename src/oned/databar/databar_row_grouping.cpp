@@ -291,7 +291,9 @@ bool LVXDataBarExpandedStackedDecoder::PlanSymbolRows(bool reverse) {
     for (int row = 1; row < rows; row += 2) mIsRowTurned[row] = mPairsPerRow % 2 == 0;
     mIsRowTurned.back() = mLastRowPairs % 2 == 0 && (IsLastRowAligned() || (mPairsPerRow % 2 == 0 && rows % 2 == 0));
     for (int row = 0; row < rows; ++row) {
-        if (mIsRowTurned[row]) RescanRow(row, !reverse);
+        if (!mIsRowTurned[row]) continue;
+        ScanAgain(mSymbolRows[row], !reverse);  // from the other end
+        mSymbolRows[row] = mRowsByPosition;
     }
     return true;
 }
@@ -311,14 +313,6 @@ bool LVXDataBarExpandedStackedDecoder::IsLastRowAligned() const {
     }
     const SegmentInfo *lastBar = FindFirstBar(*last), *barBefore = FindFirstBar(*before);
     return lastBar && barBefore && 2 * std::abs(lastBar->startX - barBefore->startX) < lastBar->length;
-}
-
-// Reads the scan rows again from their other end.
-void LVXDataBarExpandedStackedDecoder::RescanRow(int row, bool reverse) {
-    mPlannedRows.clear();
-    for (const OVRef<LVXOnedRowDecoder>& line : mSymbolRows[row]) mPlannedRows.push_back(line->mRowNumber);
-    PrepareScanRows(reverse, false);
-    mSymbolRows[row] = mRowsByPosition;
 }
 
 bool LVXDataBarExpandedStackedDecoder::IsValidSegmentLayout(int previousFinder, int nextFinder) {

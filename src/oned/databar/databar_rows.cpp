@@ -42,23 +42,16 @@ bool AssembleStackedSegments(LVXOnedDecoderBase& decoder, const std::vector<LVXO
     return true;
 }
 
-DataBarLine::DataBarLine(LVXOnedDecoderBase& decoder, const LVXOnedDecoderBase::Elements& elements,
-                         const LVXOnedDecoderBase::Edges& edges, bool edgesReversed, int length, bool tolerateOne,
-                         int moduleUnit)
+DataBarLine::DataBarLine(LVXOnedDecoderBase& decoder, const OnedScanLine& line)
     : mDecoder(decoder),
-      mEdges(edges),
-      mEdgesReversed(edgesReversed),
-      mLength(length),
-      mTolerateOne(tolerateOne),
-      mModuleUnit(moduleUnit),
-      mRow(MakeRowDecoderAlongSegment(&decoder, length - 1, elements)) {
+      mMeasure(line.measure),
+      mLength(line.length),
+      mRow(MakeRowDecoderAlongSegment(&decoder, line.length - 1, line.elements)) {
     decoder.mScanRows.push_back(mRow);
 }
 
 bool DataBarLine::FindFinders() {
-    std::pair<int, int> ends{-1, -1};
-    mRow->DecodeRow(true, true, ends, mDecoder.mFragmentDecoder, 0, true, mTolerateOne, &mEdges, mEdgesReversed,
-                    mModuleUnit);
+    mRow->DecodeRow({.measure = mMeasure});
     if (mRow->mStartUnit < 0 || mRow->mStopUnit < 0) return false;
     constexpr int kCharacterElements = 8;
     const int first = std::max(GetLeft().mFirstElement - kCharacterElements, 0);
@@ -70,10 +63,10 @@ bool DataBarLine::FindFinders() {
 OnedMatchOptions DataBarLine::MakeOptions() const {
     OnedMatchOptions options;
     options.format = mDecoder.mBarcodeFormat;
-    options.moduleWidth = mModuleUnit;
-    options.tolerateOne = mTolerateOne;
-    options.edgeMode = !mEdges.empty();
-    options.edgesReversed = mEdgesReversed;
+    options.moduleWidth = mMeasure.moduleUnit;
+    options.tolerateOne = mMeasure.tolerateOne;
+    options.edgeMode = !mMeasure.edges->empty();
+    options.edgesReversed = mMeasure.edgesReversed;
     return options;
 }
 
@@ -86,14 +79,14 @@ int DataBarLine::ReadSegment(int firstElement, int elementCount, bool isForward,
     OnedFragmentContext context = MakeFragmentContext(*mRow, params, options);
     ContinousOnedUnit run;
     run.mSegmentCase = segment;
-    mDecoder.mFragmentDecoder->BuildPatternList(context, mEdgesReversed, firstElement, lastElement, run,
+    mDecoder.mFragmentDecoder->BuildPatternList(context, mMeasure.edgesReversed, firstElement, lastElement, run,
                                                 isForward ? 1 : -1, -1, false);
     return run.mUnitIndices.size() == 1 ? run.mUnitIndices.front() : -1;
 }
 
 OVRef<matrixcore::Result> DataBarLine::ReadText(OnedScanRange& range) {
     SequenceText text;
-    if (!ReadSequence(mDecoder, mEdges, mRow->mElements, false, text)) return {};
+    if (!ReadSequence(mDecoder, *mMeasure.edges, mRow->mElements, false, text)) return {};
     range.first = mDecoder.mUnits[mDecoder.mUnitSequence.front()].mFirstElement;
     range.last = mDecoder.mUnits[mDecoder.mUnitSequence.back()].mLastElement;
     return MakeScanLineResult(mDecoder, text, mLength, range);

@@ -22,9 +22,7 @@ bool AssembleStackedSegments(LVXOnedDecoderBase& decoder, const std::vector<LVXO
 // One line of a code, or of one printed row of it, whose elements are given.
 class DataBarLine {
 public:
-    DataBarLine(LVXOnedDecoderBase& decoder, const LVXOnedDecoderBase::Elements& elements,
-                const LVXOnedDecoderBase::Edges& edges, bool edgesReversed, int length, bool tolerateOne,
-                int moduleUnit);
+    DataBarLine(LVXOnedDecoderBase& decoder, const OnedScanLine& line);
 
     bool FindFinders();  // false unless both are there
     const OnedUnit& GetLeft() const { return mDecoder.mUnits[mRow->mStartUnit]; }
@@ -41,11 +39,8 @@ private:
     OnedMatchOptions MakeOptions() const;
 
     LVXOnedDecoderBase& mDecoder;
-    const LVXOnedDecoderBase::Edges& mEdges;
-    bool mEdgesReversed;
+    const OnedRowMeasure mMeasure;
     int mLength;
-    bool mTolerateOne;
-    int mModuleUnit;
     OVRef<LVXOnedRowDecoder> mRow;
 };
 

@@ -1,11 +1,12 @@
 #include <algorithm>
+#include <utility>
 
 #include "oned/databar/databar_rows.h"
 #include "oned/oned_decoder.h"
 
 namespace orvane::lvx {
 
-LVXDataBarStackedDecoder::LVXDataBarStackedDecoder(LVX_CodeArea* codeArea) : LVXDatabarDecoder(codeArea) {
+LVXDataBarStackedDecoder::LVXDataBarStackedDecoder(ScanSource source) : LVXDatabarDecoder(std::move(source)) {
     mScanWindowStart = 3600;
     mScanWindowEnd = 6800;
 }
@@ -23,7 +24,6 @@ void LVXDataBarStackedDecoder::SplitRowsByFinderColour() {
 
 OVRef<matrixcore::Result> LVXDataBarStackedDecoder::DecodePass(bool reverse, bool keepRows) {
     constexpr SymbolSize kFullHeight = {50, 40};
-    mScanLength = GetImage()->GetCols();
     PlanScanRows();
     PrepareScanRows(reverse, keepRows);
     SplitRowsByFinderColour();
@@ -32,15 +32,13 @@ OVRef<matrixcore::Result> LVXDataBarStackedDecoder::DecodePass(bool reverse, boo
     std::vector<int> symbol;
     for (int i = 0; i < 2; ++i) {
         std::fill_n(mMatchedEndUnits, 4, -1);
-        std::fill_n(mPendingEndUnits, 4, -1);
-        for (auto& candidates : mEndCandidates) candidates.clear();
+        for (SequenceEnd& end : mEnds) end.DropPending();
         mRows.clear();
         mScanRows = mRowGroups[i];
         const bool isRead = ReadRows(reverse, i + 1);
         symbol.insert(symbol.end(), mUnitSequence.begin(), mUnitSequence.end());
         mRowSequences.push_back(mUnitSequence);
         if (!isRead) return {};
-        mUnitSequence.clear();
         SeedUnitSequence();
     }
     mUnitSequence = symbol;

@@ -67,7 +67,7 @@ void FitSide(Points& points, const OV_LineSegment& lowerEdge, OV_LineSegmentEnha
 }  // namespace
 
 DataBarSides::DataBarSides(const LVXOnedDecoderBase& decoder, const LVXOnedDecoderBase::Rows& rows)
-    : left(decoder.mCodeArea->GetEdges()[3]), right(decoder.mCodeArea->GetEdges()[1]) {
+    : left(decoder.mSource.area->GetEdges()[3]), right(decoder.mSource.area->GetEdges()[1]) {
     if (left.GetMidPoint().x > right.GetMidPoint().x) std::swap(left, right);
     const auto [before, behind] = CountOuterElements(decoder);
     const bool isStacked = (decoder.mBarcodeFormat & kStackedFormats) != 0;
@@ -81,7 +81,7 @@ DataBarSides::DataBarSides(const LVXOnedDecoderBase& decoder, const LVXOnedDecod
         leftEnds.push_back(start);
         rightEnds.push_back(end);
     }
-    const OV_LineSegment& lowerEdge = decoder.mCodeArea->GetEdges()[2];
+    const OV_LineSegment& lowerEdge = decoder.mSource.area->GetEdges()[2];
     FitSide(leftEnds, lowerEdge, left);
     FitSide(rightEnds, lowerEdge, right);
 }

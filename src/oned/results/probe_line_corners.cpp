@@ -17,7 +17,7 @@ class FinderRowSearch {
 public:
     FinderRowSearch(const LVXOnedDecoderBase& decoder, bool reversed, bool refine)
         : mDecoder(decoder),
-          mArea(*decoder.mCodeArea),
+          mArea(*decoder.mSource.area),
           mSides(decoder, decoder.mRowsByPosition),
           mReversed(reversed),
           mRefine(refine),
@@ -69,13 +69,13 @@ private:
         if (!mAnyFinder && mDecoder.mUnits[row.mStartUnit].mFirstElement >= kFarthestStart) return false;
         if (!mRefine) return true;
         const int start = FinderOf(row.mStartUnit);
-        const bool isShort = row.mStartPoint.DistanceTo(row.mEndPoint) < kShortRow * mDecoder.mBinaryImage->GetCols();
+        const bool isShort = row.mStartPoint.DistanceTo(row.mEndPoint) < kShortRow * mDecoder.mSource.image->GetCols();
         return start == mFirstFinder && !(isShort && start != FinderOf(row.mStopUnit));
     }
 
     SlidingLine MakeSliding(const OV_LineSegmentEnhanced& line) const {
         constexpr float kCountTolerance = 0.4f;
-        return {mDecoder.mBinaryImage.get(), line, kCountTolerance, 0};
+        return {mDecoder.mSource.image.get(), line, kCountTolerance, 0};
     }
 
     bool SlideOut(SlidingLine& line, int direction) const {
@@ -121,8 +121,8 @@ private:
     // The picture of a leaning code may end at its corner.
     void MoveIntoImage(OVPoint_<int>& corner) const {
         constexpr float kModulesOutside = 2;
-        const OVPoint_<int> inside(std::clamp(corner.x, 0, mDecoder.mBinaryImage->GetCols()),
-                                   std::clamp(corner.y, 0, mDecoder.mBinaryImage->GetRows()));
+        const OVPoint_<int> inside(std::clamp(corner.x, 0, mDecoder.mSource.image->GetCols()),
+                                   std::clamp(corner.y, 0, mDecoder.mSource.image->GetRows()));
         if (corner.DistanceTo(inside) <= kModulesOutside * mArea.moduleSize) corner = inside;
     }
 
@@ -144,9 +144,10 @@ private:
 }  // namespace
 
 void LVXOnedDecoderBase::LocateCornersByProbeLines(OVQuadPoints& corners, bool reversed, bool refine) {
-    if (mUseAltImage && mAltCodeArea) {
+    if (!mSource.area) return;
+    if (mUseAltImage) {
         LocateCornersByGivenLines(*this, corners, reversed, true);
-    } else if (mCodeArea) {
+    } else {
         corners = FinderRowSearch(*this, reversed, refine).Find();
     }
 }

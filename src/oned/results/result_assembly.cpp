@@ -7,6 +7,7 @@
 #include "oned/oned_decoder.h"
 #include "oned/results/result_corners.h"
 #include "oned/results/score_adjustment.h"
+#include "oned/sequence/unit_sequence.h"
 #include "platform/base/mathutils.h"
 
 namespace orvane::lvx {
@@ -14,7 +15,7 @@ namespace orvane::lvx {
 bool ReadSequence(LVXOnedDecoderBase& decoder, const LVXOnedDecoderBase::Edges& edges,
                   const LVXOnedDecoderBase::Elements& elements, bool forceWidthCheck, SequenceText& out) {
     constexpr size_t kMostAmbiguities = 5;  // of a stacked code
-    decoder.RefreshPatternCharacters();
+    RefreshPatternCharacters(decoder);
     if (!decoder.mFragmentDecoder || !decoder.mFragmentDecoder->HasStartAndStop(&decoder)) return false;
     int maxCandidates = 0;
     LVXOnedDecoderBase::Ambiguities ambiguities;
@@ -23,8 +24,7 @@ bool ReadSequence(LVXOnedDecoderBase& decoder, const LVXOnedDecoderBase::Edges& 
     if (ambiguities.size() > kMostAmbiguities && (decoder.mBarcodeFormat & BF_GS1_DATABAR_EXPANDED_STACKED)) {
         return false;
     }
-    return decoder.DecodeAmbiguousCharacters(ambiguities, out.text, out.rawText, out.moduleCounts, edges, maxCandidates,
-                                             out.score, out.flag, forceWidthCheck, elements);
+    return decoder.DecodeAmbiguousCharacters(ambiguities, maxCandidates, edges, elements, forceWidthCheck, out);
 }
 
 uint64_t FormatOfText(const LVXOnedDecoderBase& decoder, const std::string& text) {
@@ -83,7 +83,7 @@ OVRef<matrixcore::Result> MakeScanLineResult(LVXOnedDecoderBase& decoder, const 
                                              const OnedScanRange& range) {
     constexpr uint64_t kScoredByText = BF_CODE_128 | kEanUpcFormats;
     constexpr float kMostConfidence = 100;
-    const LVX_CodeArea* area = decoder.GetCodeArea();
+    const LVX_CodeArea* area = decoder.mSource.area;
     const LinearResultShape shape{{}, area ? MathUtils::round(area->moduleSize) : 1, lineLength, lineLength, 0};
     OVRef<matrixcore::Result> result = MakeLinearResult(decoder, text, shape);
     const float factor = decoder.mBarcodeFormat & kScoredByText ? 1 : decoder.mConfidenceFactor;
@@ -138,7 +138,7 @@ int FindModuleSize(const LVXOnedDecoderBase& decoder, int width, const std::vect
     constexpr uint64_t kWithoutModuleSample = BF_MSI_CODE | BF_GS1_DATABAR;
     const int measured =
         decoder.mBarcodeFormat & kWithoutModuleSample ? 0 : MathUtils::round(decoder.GetAverageWidthSample(0));
-    return measured != 0 ? measured : MathUtils::round(decoder.mCodeArea ? decoder.mCodeArea->moduleSize : 0.0f);
+    return measured != 0 ? measured : MathUtils::round(decoder.mSource.area ? decoder.mSource.area->moduleSize : 0.0f);
 }
 
 }  // namespace
@@ -160,8 +160,8 @@ OVQuadPoints LocateCornersInImage(LVXOnedDecoderBase& decoder, int elementCount,
     } else {
         decoder.LocateResultCorners(corners, elementCount, reversed, refine);
     }
-    const bool isLost = decoder.mCodeArea && !IsInside(corners, *decoder.mBinaryImage);
-    return isLost ? InReadingOrder(decoder.mCodeArea->GetVertices(), reversed) : corners;
+    const bool isLost = decoder.mSource.area && !IsInside(corners, *decoder.mSource.image);
+    return isLost ? InReadingOrder(decoder.mSource.area->GetVertices(), reversed) : corners;
 }
 
 OVRef<matrixcore::Result> LVXOnedDecoder::DecodeRowPatterns(bool reverse) {

@@ -8,14 +8,6 @@
 // What the roads to a linear result have in common.
 namespace orvane::lvx {
 
-// The text of a complete unit sequence.
-struct SequenceText {
-    std::string text, rawText;
-    std::vector<int> moduleCounts;  // of all elements
-    int score = 100;
-    bool flag = false;
-};
-
 // False when the sequence is no text of its format. Edges and elements belong to a deblurred line.
 bool ReadSequence(LVXOnedDecoderBase& decoder, const LVXOnedDecoderBase::Edges& edges,
                   const LVXOnedDecoderBase::Elements& elements, bool forceWidthCheck, SequenceText& out);

@@ -165,7 +165,7 @@ private:
         if (row == mDecoder.mRows.end()) return;
         const int width = std::abs(EndOf(**row, mDecoder.mUnits[(*row)->mStopUnit]).x -
                                    StartOf(**row, mDecoder.mUnits[(*row)->mStartUnit]).x);
-        if (width >= kShortShare * mDecoder.mBinaryImage->GetCols()) return;
+        if (width >= kShortShare * mDecoder.mSource.image->GetCols()) return;
         mIsShort = true;
         mShortFirst = (*row)->mSpanFirst;
         mShortLast = (*row)->mSpanLast;
@@ -221,9 +221,7 @@ private:
         if (count == 0) return row.mElements;
         again->mSpanFirst = std::clamp(mShortFirst - kReachBefore, 0, count - 1);
         again->mSpanLast = std::clamp(mShortLast + kReachBehind, again->mSpanFirst, count - 1);
-        std::pair<int, int> ends{-1, -1};
-        again->DecodeRow(true, true, ends, mDecoder.mFragmentDecoder, 0, true, true, nullptr, false,
-                         LVXOnedRowDecoder::kModuleUnit);
+        const std::pair<int, int> ends = again->DecodeRow();
         const OnedUnit* start = ends.first >= 0 ? &mDecoder.mUnits[ends.first] : nullptr;
         const OnedUnit* stop = ends.second >= 0 ? &mDecoder.mUnits[ends.second] : nullptr;
         if (start && start->mScore > kSureScore && !row.mStartConfirmed) reference.start = StartOf(*again, *start);
@@ -258,7 +256,7 @@ public:
     SymbolOutline(LVXOnedDecoderBase& decoder, const ElementLimits& limits, bool reversed, bool refine)
         : mDecoder(decoder),
           mLimits(limits),
-          mAreaEdges(decoder.mCodeArea->GetEdges()),
+          mAreaEdges(decoder.mSource.area->GetEdges()),
           mReversed(reversed),
           mRefine(refine) {}
 
@@ -291,7 +289,7 @@ private:
     }
 
     void FindOutermostRows() {
-        const int addOnWidth = MeasureAddOnWidth(mDecoder), lastColumn = mDecoder.mBinaryImage->GetCols() - 1;
+        const int addOnWidth = MeasureAddOnWidth(mDecoder), lastColumn = mDecoder.mSource.image->GetCols() - 1;
         const auto take = [&](const LVXOnedRowDecoder& row, OutlineRow& outline) {
             outline.midY = MidY(row);
             const int startX = row.mStartPoint.x, endX = row.mEndPoint.x;
@@ -317,7 +315,7 @@ private:
     bool IsFreeAt(int x) const {
         constexpr size_t kElementsOfSymbol = 5;
         const OV_LineSegment line({x, mFirst.midY}, {x, mLast.midY});
-        const OV_BinaryImageProbeLine probe({mDecoder.mBinaryImage.get(), line}, 0);
+        const OV_BinaryImageProbeLine probe({mDecoder.mSource.image.get(), line}, 0);
         return probe.GetSegmentInfoVector().size() < kElementsOfSymbol;
     }
 
@@ -360,7 +358,7 @@ private:
     // From one side of a bar on the outline to the bar's end. `inward`, `step`: signs of x and y.
     OVPoint_<int> FollowBar(OVPoint_<int> from, const OV_LineSegment& side, int inward, int step) const {
         constexpr int kMostMissing = 2;  // rows without ink
-        const OVMatrix& image = *mDecoder.mBinaryImage;
+        const OVMatrix& image = *mDecoder.mSource.image;
         const OVPoint_<int> along = side.GetEndPoint() - side.GetStartPoint();
         const double lean = along.y != 0 ? static_cast<double>(along.x) / along.y : 0;
         int width = 0;
@@ -388,17 +386,18 @@ private:
     // Whether the whole symbol still lies under the code area's edge, a few modules inside of it.
     bool CrossesSymbol(int areaEdge) const {
         constexpr float kModulesInside = 3.0f;
-        const float moduleSize = std::max(mDecoder.mCodeArea->moduleSize, 0.0f);
+        const float moduleSize = std::max(mDecoder.mSource.area->moduleSize, 0.0f);
         OV_LineSegmentEnhanced line = mAreaEdges[areaEdge];
         line.TranslateBasedOnDirection(LSTD_RIGHT, static_cast<int>(kModulesInside * moduleSize));
-        const OV_BinaryImageProbeLine probe({mDecoder.mBinaryImage.get(), line}, 0);
+        const OV_BinaryImageProbeLine probe({mDecoder.mSource.image.get(), line}, 0);
         const std::vector<SegmentInfo>& elements = probe.GetSegmentInfoVector();
         if (!mDecoder.mAddOnRange) return mLimits.IsWholeSymbol(elements.size());
         // The code area holds an EAN/UPC code and its add-on, the rows only one of them.
-        const int first = (*mDecoder.mAddOnRange)[0], last = (*mDecoder.mAddOnRange)[1];
-        return mLimits.IsWholeSymbol(std::count_if(elements.begin(), elements.end(), [=](const SegmentInfo& element) {
-            return element.startX >= first && element.startX <= last;
-        }));
+        const auto [first, last] = *mDecoder.mAddOnRange;
+        return mLimits.IsWholeSymbol(
+            std::count_if(elements.begin(), elements.end(), [first = first, last = last](const SegmentInfo& element) {
+                return element.startX >= first && element.startX <= last;
+            }));
     }
 
     // The scan rows stop a little short of the symbol's upper and lower end, where the code area's edges lie.
@@ -458,17 +457,14 @@ private:
 }  // namespace
 
 void LVXOnedDecoderBase::LocateResultCorners(OVQuadPoints& corners, int elementCount, bool reversed, bool refine) {
-    if (mUseAltImage && mAltCodeArea && !mHasCustomPatterns) {
+    if (!mSource.area) return;
+    if (mHasCustomPatterns) {
+        corners = mSource.area->GetVertices();
+    } else if (mUseAltImage) {
         LocateCornersByGivenLines(*this, corners, reversed, false);
-        return;
+    } else {
+        corners = SymbolOutline(*this, ElementLimits(*this, elementCount), reversed, refine).Find();
     }
-    const LVX_CodeArea* area = GetCodeArea();
-    if (!area) return;
-    if (mHasCustomPatterns || !mCodeArea) {
-        corners = area->GetVertices();
-        return;
-    }
-    corners = SymbolOutline(*this, ElementLimits(*this, elementCount), reversed, refine).Find();
 }
 
 }  // namespace orvane::lvx

@@ -26,9 +26,10 @@ public:
         decoder = std::make_unique<LVXOnedDecoder>(&zone->area);
         hints.formats = format;
         decoder->mHints = &hints;
-        decoder->mBinaryImage = zone->binary;
+        decoder->mSource.image = zone->binary;
         decoder->mBarcodeFormat = format;
-        decoder->GetFragmentDecoder(true)->FillFragmentParams(decoder->mFragmentParams[0], 0, 0);
+        decoder->GetFragmentDecoder(true);
+        decoder->FillFragmentParams();
         decoder->Reset(false);
         decoder->DecodePass(false, false);
     }

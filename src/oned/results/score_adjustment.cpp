@@ -34,7 +34,7 @@ void AdjustPatternScore(LVXOnedDecoderBase& decoder, int& score, const std::vect
     constexpr int kDoubtfulScore = 60;
     constexpr uint64_t kWellChecked = BF_CODE_128 | BF_GS1_DATABAR;
     OVLog& log = OVLog::m_instance;
-    const LVX_CodeArea* area = decoder.GetCodeArea();
+    const LVX_CodeArea* area = decoder.mSource.area;
     float& factor = decoder.mConfidenceFactor;
     const auto applyFactor = [&] { score = static_cast<int>(std::min(score * factor, 100.0f)); };
     if (area && area->deblurredArea) factor = std::min(factor, 1.0f);

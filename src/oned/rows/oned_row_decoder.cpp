@@ -26,7 +26,7 @@ constexpr int kEndToleranceModules = 2;
 constexpr int kLeastExtraElements = 8;
 
 float ModuleSizeOf(const LVXOnedDecoderBase& decoder) {
-    const LVX_CodeArea* area = decoder.GetCodeArea();
+    const LVX_CodeArea* area = decoder.mSource.area;
     return area && area->moduleSize > kLeastModuleSize ? area->moduleSize : 0;
 }
 
@@ -80,9 +80,9 @@ LVXOnedRowDecoder::LVXOnedRowDecoder(LVXOnedDecoderBase* decoder, OVPoint_<int> 
       mDecoder(decoder) {
     const float moduleSize = ModuleSizeOf(*decoder);
     const auto cut = [&] { return CutElements(decoder->GetImage(), {mStartPoint, mEndPoint}, moduleSize); };
-    const bool isShared = decoder->mRowCache && !decoder->mUseAltImage && start.y == end.y;
-    mElements = isShared ? decoder->mRowCache->GetElements(decoder->mBinaryImage,
-                                                           {start.y, mStartPoint.x, mEndPoint.x, moduleSize}, cut)
+    const bool isShared = decoder->mSource.rowCache && !decoder->mUseAltImage && start.y == end.y;
+    mElements = isShared ? decoder->mSource.rowCache->GetElements(
+                               decoder->mSource.image, {start.y, mStartPoint.x, mEndPoint.x, moduleSize}, cut)
                          : cut();
     CoverWithGap(0, static_cast<int>(mElements.size()) - 1);
 }
@@ -214,8 +214,7 @@ int FindElementAtX(const std::vector<SegmentInfo>& elements, int x, const EdgeX&
 
 }  // namespace
 
-void LVXOnedRowDecoder::SetRowSpan(OVPoint_<int> start, OVPoint_<int> end, int fineA, int fineB, bool reversed,
-                                   bool keepEndFlags) {
+void LVXOnedRowDecoder::SetRowSpan(OVPoint_<int> start, OVPoint_<int> end, bool reversed, bool keepEndFlags) {
     mStartAnywhere = mStopAnywhere = true;
     if (!keepEndFlags) mStartUnit = mStopUnit = mMiddleGuardUnit = -1;
     if (end.x < start.x) std::swap(start, end);
@@ -225,7 +224,8 @@ void LVXOnedRowDecoder::SetRowSpan(OVPoint_<int> start, OVPoint_<int> end, int f
     const auto endXOf = [](const SegmentInfo& element) { return element.endX; };
     const int first = FindElementAtX(mElements, start.x, startXOf);
     const int last = FindElementAtX(mElements, end.x, endXOf);
-    const int fineSpan = fineB - fineA;
+    const auto [fineFirst, fineLast] = mDecoder->GetScanWindow();
+    const int fineSpan = fineLast - fineFirst;
     if (fineSpan != kFineRowLength && !mElements.empty()) {
         if (start == mStartPoint && mElements.front().colour == 0) start.x = mElements.front().endX;
         if (end == mEndPoint && mElements.back().colour == 0) end.x = mElements.back().startX;
@@ -235,7 +235,7 @@ void LVXOnedRowDecoder::SetRowSpan(OVPoint_<int> start, OVPoint_<int> end, int f
         if (outside > kEndToleranceModules * ModuleSizeOf(*mDecoder)) {
             CutSpan(first, last, start.x, end.x);
         } else if (first != mSpanFirst || last != mSpanLast) {
-            RescaleSpan(first, last, start.x, end.x, fineA, fineB);
+            RescaleSpan(first, last, start.x, end.x, fineFirst, fineLast);
         }
     }
 
@@ -273,13 +273,14 @@ void LVXOnedRowDecoder::CutSpan(int first, int last, int startX, int endX) {
 
 // Gives the elements between the anchors the fine range between the two values, and the row that span.
 void LVXOnedRowDecoder::RescaleSpan(int first, int last, int startX, int endX, int fineA, int fineB) {
-    const int fineSpan = fineB - fineA;
+    const auto [fineFirst, fineLast] = mDecoder->GetScanWindow();
+    const int fineSpan = fineLast - fineFirst;
     const bool isWholeRow = fineSpan == kFineRowLength;
     const int anchorPixels = std::abs(startX - endX) + 1;
     const int elementPixels = std::abs(mElements[first].startX - mElements[last].startX) + mElements[last].length;
     const float moduleSize = ModuleSizeOf(*mDecoder);
     const bool usesAnchors =
-        !mDecoder->GetCodeArea() ||
+        !mDecoder->mSource.area ||
         (elementPixels <= anchorPixels && anchorPixels - elementPixels >= kEndToleranceModules * moduleSize);
     const int basePixels = usesAnchors ? anchorPixels : elementPixels;
 
@@ -377,9 +378,11 @@ int LVXOnedRowDecoder::MergeNarrowElements(int minSpace, int minBar) {
     return merged;
 }
 
-float LVXOnedRowDecoder::AverageWideSample(int kind, bool toFine) const { return AverageSample(2, kind, toFine); }
+float LVXOnedRowDecoder::AverageWideSample(int kind, bool toFine) const { return AverageSample(WC_WIDE, kind, toFine); }
 
-float LVXOnedRowDecoder::AverageNarrowSample(int kind, bool toFine) const { return AverageSample(4, kind, toFine); }
+float LVXOnedRowDecoder::AverageNarrowSample(int kind, bool toFine) const {
+    return AverageSample(WC_NARROW, kind, toFine);
+}
 
 // Mean over both colours (kind 2) or the first one (kind 0); -1 when nothing was measured. Industrial 2 of 5 has no
 // wide spaces: what was measured as one for other formats is paper beside the code.
@@ -388,7 +391,7 @@ float LVXOnedRowDecoder::AverageSample(int column, int kind, bool toFine) const 
     const int firstColumn = kind == 2 && mFormat == BF_INDUSTRIAL_25 ? column + 1 : column;
     float sum = 0;
     int count = 0;
-    for (const auto& group : mDecoder->mWidthSamples) {
+    for (const auto& group : mDecoder->mWidths.samples) {
         for (int i = firstColumn; i <= column + kind / 2; ++i) {
             if (group[i] <= 0) continue;
             sum += group[i];

@@ -24,13 +24,17 @@ struct OnedRunRequest {
     int otherUnit = -1;
 };
 
+struct OnedEndSearch {
+    bool start = true, stop = true;  // which ends
+    bool followsCharacters = true;   // of several good patterns, the one beside which most characters are read
+    OnedRowMeasure measure = {};
+};
+
 // One scan row: its elements and the units found on it.
 class LVXOnedRowDecoder : public OVObjectBase {
 public:
     using Elements = std::vector<SegmentInfo>;
     using Edges = std::vector<DeblurredElementInfo>;
-
-    static constexpr int kModuleUnit = 10;  // a module on rows whose lengths are module counts, not pixels
 
     LVXOnedRowDecoder(LVXOnedDecoderBase* decoder, OVPoint_<int> start, OVPoint_<int> end, bool reversed);
     LVXOnedRowDecoder(LVXOnedDecoderBase* decoder, int x1, int y1, int x2, int y2, const Elements& elements);
@@ -38,7 +42,7 @@ public:
                       float position);
 
     bool InsertUnit(LVXOnedDecoderBase* decoder, int unitIndex);
-    void SetRowSpan(OVPoint_<int> start, OVPoint_<int> end, int fineA, int fineB, bool reversed, bool keepEndFlags);
+    void SetRowSpan(OVPoint_<int> start, OVPoint_<int> end, bool reversed, bool keepEndFlags);
     int MergeNarrowElements(int minSpace, int minBar);
     float AverageWideSample(int kind, bool toFine) const;
     float AverageNarrowSample(int kind, bool toFine) const;
@@ -47,11 +51,9 @@ public:
     int CountPixels(int firstElement, int lastElement) const;
     int GetPixelLength() const { return std::abs(mStartPoint.x - mEndPoint.x) + 1; }  // 10000 fine units
 
-    void DecodeRow(bool searchStart, bool searchStop, std::pair<int, int>& ends,
-                   const LVXIFragmentDecoder* fragmentDecoder, uint64_t format, bool keepAll, bool tolerateOne,
-                   const Edges* edges, bool edgesReversed, int narrowFallback);
-    void DecodeRowsFrom(int stage);                       // 1 start, 2 stop, 3 middle guard, 4 gaps
-    bool FindMiddleGuard(int first = -1, int last = -1);  // without a range around the middle
+    std::pair<int, int> DecodeRow(const OnedEndSearch& search = {});  // the start and the stop unit, -1 = none
+    void DecodeRowsFrom(int stage);                                   // 1 start, 2 stop, 3 middle guard, 4 gaps
+    bool FindMiddleGuard(int first = -1, int last = -1);              // without a range around the middle
     void DecodeGapCharacter(int first, int last, std::vector<int>& units, bool afterMiddleGuard);
     int DecodeRunBesideUnit(const OnedRunRequest& request, bool insert);
     void CompleteExpandedEnds(OnedMatchOptions& options);

@@ -127,7 +127,7 @@ OnedMatchOptions MakeRunOptions(const LVXOnedRowDecoder& row) {
 
 void LVXOnedRowDecoder::DecodeGapCharacter(int first, int last, std::vector<int>& units, bool afterMiddleGuard) {
     constexpr int kSpareElements = 3;
-    const LVX_CodeArea* area = mDecoder->GetCodeArea();
+    const LVX_CodeArea* area = mDecoder->mSource.area;
     const int modulePixels = area ? static_cast<int>(area->moduleSize) : 0;
     const int neededPixels = modulePixels * CharacterModules(mFormat);
     // Behind a quiet zone or another character; only EAN/UPC digits before the middle guard begin with a space.

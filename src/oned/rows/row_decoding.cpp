@@ -21,14 +21,8 @@ using Range = std::pair<int, int>;
 class EndSearch final : private OnedEndFilter {
 public:
     EndSearch(LVXOnedRowDecoder& row, const LVXIFragmentDecoder& fragment, OnedMatchOptions& options,
-              const LVXOnedRowDecoder::Edges* edges, bool edgesReversed, bool keepAll)
-        : mRow(row),
-          mDecoder(*row.mDecoder),
-          mFragment(fragment),
-          mOptions(options),
-          mEdges(edges),
-          mEdgesReversed(edgesReversed),
-          mKeepAll(keepAll) {}
+              const OnedEndSearch& search)
+        : mRow(row), mDecoder(*row.mDecoder), mFragment(fragment), mOptions(options), mSearch(search) {}
 
     // False when the row is too short to have two ends.
     bool FindRegions() {
@@ -54,10 +48,10 @@ public:
             units.clear();
             OnedFragmentParams params;
             OnedFragmentContext context = MakeFragmentContext(mRow, params, mOptions);
-            context.edges = mEdges;
+            context.edges = mSearch.measure.edges;
             context.endFilter = this;
             mFragment.FindEndPatternUnits(context, region.first, region.second, units, &mOtherUnits, atStart,
-                                          mEdgesReversed);
+                                          mOptions.edgesReversed);
         }
         if (!mHasFiltered) {
             std::erase_if(units, [&](int index) {
@@ -89,17 +83,43 @@ private:
     Range& GetRegion(bool atStart) { return atStart ? mStartRegion : mStopRegion; }
     int ScoreOf(int unit) const { return mDecoder.mUnits[unit].mCandidates[0].mScore; }
 
+    // Elements of characters that end with a space of their own; ITF has two characters in one. 0 = others.
+    static int CountElementsUpToSpace(uint64_t format) {
+        if (format == BF_CODE_128 || format == BF_CODE_93) return 6;
+        return format == BF_ITF || format == BF_INDUSTRIAL_25 ? 10 : 0;
+    }
+
+    // The paper behind the last character stands for its last space: what makes it as wide as the one before.
+    void CutPaperBehindCharacter(int paper, int elementsOfCharacter) {
+        const int first = paper - elementsOfCharacter + 1, before = first - elementsOfCharacter;
+        if (before < mRow.mSpanFirst) return;
+        int pixels = 0, fineWidth = 0;
+        for (int i = before; i < paper; ++i) {
+            const SegmentInfo& element = mRow.mElements[i];
+            pixels += i < first ? element.length : -element.length;
+            fineWidth += i < first ? element.finerLength : -element.finerLength;
+        }
+        SegmentInfo& space = mRow.mElements[paper];
+        space.length = std::clamp(pixels, 1, std::max(space.length, 1));
+        space.finerLength = std::clamp(fineWidth, 1, std::max(space.finerLength, 1));
+    }
+
     // Without start and stop patterns the outermost characters stand at the ends: from the first bar on, and up to the
     // last element of the colour that ends a character.
-    bool FindCharacterRegion(bool atStart, Range& region) const {
+    bool FindCharacterRegion(bool atStart, Range& region) {
         constexpr int kReach = 14;
         constexpr uint64_t kEndWithGap = kGapFormats | BF_CODE_39_EXTENDED;  // paper takes its place
-        constexpr uint64_t kEndWithSpace = kEndWithGap | BF_CODE_128 | kEanUpcFormats;
+        constexpr uint64_t kEndWithSpace = kEndWithGap | kEanUpcFormats;
         const Elements& elements = mRow.mElements;
         if (atStart) {
             int first = mRow.mSpanFirst;
             while (first <= mRow.mSpanLast && elements[first].colour != 255) ++first;
             region = {first, first + kReach};
+        } else if (const int elementsOfCharacter = CountElementsUpToSpace(mOptions.format)) {
+            const int last = mRow.mSpanLast;
+            if (elements[last].colour != 0) return false;
+            CutPaperBehindCharacter(last, elementsOfCharacter);
+            region = {last - kReach, last};
         } else {
             const bool endsWithGap = (mOptions.format & kEndWithGap) != 0;
             const int colour = mOptions.format & kEndWithSpace ? 0 : 255;
@@ -113,7 +133,7 @@ private:
     // A row whose ends were aimed at by other rows has its patterns there and nowhere else.
     bool IsWhereExpected(int first, int last, bool atStart) const {
         if (atStart ? mRow.mStartAnywhere : mRow.mStopAnywhere) return true;
-        const LVX_CodeArea* area = mDecoder.GetCodeArea();
+        const LVX_CodeArea* area = mDecoder.mSource.area;
         const float moduleSize = area ? std::max(area->moduleSize, 0.0f) : 0;
         const int x = atStart ? mRow.mElements[first].startX : mRow.mElements[last].endX;
         return std::abs(x - (atStart ? mRow.mStartPoint.x : mRow.mEndPoint.x)) <= moduleSize;
@@ -150,7 +170,7 @@ private:
         if (quietZone <= neighbour.length) return false;
         const int free = atStart ? mRow.CountPixels(0, first - 1) : mRow.CountPixels(last + 1, count - 1);
         if (free <= quietZone) return false;
-        const LVX_CodeArea* area = mDecoder.GetCodeArea();
+        const LVX_CodeArea* area = mDecoder.mSource.area;
         if (!area) return true;
         const OVPoint_<int> farEnd =
             atStart ? OVPoint_<int>(neighbour.startX, neighbour.startY) : OVPoint_<int>(neighbour.endX, neighbour.endY);
@@ -163,7 +183,7 @@ private:
         if (units.empty()) return -1;
         const int best =
             *std::max_element(units.begin(), units.end(), [this](int a, int b) { return ScoreOf(a) < ScoreOf(b); });
-        if (!mKeepAll) return best;
+        if (!mSearch.followsCharacters) return best;
         std::vector<int> rivals;
         std::copy_if(units.begin(), units.end(), std::back_inserter(rivals),
                      [&](int unit) { return mDecoder.mUseAltImage || ScoreOf(unit) > kRivalShare * ScoreOf(best); });
@@ -183,8 +203,7 @@ private:
     LVXOnedDecoderBase& mDecoder;
     const LVXIFragmentDecoder& mFragment;
     OnedMatchOptions& mOptions;
-    const LVXOnedRowDecoder::Edges* mEdges;
-    bool mEdgesReversed, mKeepAll;
+    const OnedEndSearch& mSearch;
     Range mStartRegion{-1, -1}, mStopRegion{-1, -1};
     std::vector<int> mUnits, mOtherUnits;
     float mMeanSample = -1;  // -1 = not asked for yet
@@ -192,12 +211,11 @@ private:
 };
 
 // Options for the end patterns of a row. Rows that come without a code area are given as module counts.
-OnedMatchOptions MakeEndOptions(const LVXOnedRowDecoder& row, uint64_t format, bool tolerateOne,
-                                const LVXOnedRowDecoder::Edges* edges, bool edgesReversed, int narrowFallback) {
+OnedMatchOptions MakeEndOptions(const LVXOnedRowDecoder& row, const OnedRowMeasure& measure) {
     LVXOnedDecoderBase& decoder = *row.mDecoder;
-    const bool hasEdges = edges && !edges->empty();
+    const bool hasEdges = !measure.edges->empty();
     OnedMatchOptions options;
-    options.format = format != 0 ? format : row.mFormat;
+    options.format = row.mFormat;
     options.narrowWidth = MathUtils::round(row.AverageNarrowSample(2, true));
     options.wideWidth = MathUtils::round(row.AverageWideSample(2, true));
     options.moduleWidth = MathUtils::round(decoder.GetRelativeModuleSize());
@@ -206,47 +224,46 @@ OnedMatchOptions MakeEndOptions(const LVXOnedRowDecoder& row, uint64_t format, b
         options.startSpread = spread[0];
         options.stopSpread = spread[1];
     }
-    options.edgesReversed = hasEdges && edgesReversed;
-    if (decoder.mCodeArea) return options;
+    options.edgesReversed = hasEdges && measure.edgesReversed;
+    if (decoder.mSource.area) return options;
 
-    options.tolerateOne = tolerateOne;
+    options.tolerateOne = measure.tolerateOne;
     if (decoder.mUseAltImage) {
-        if (options.narrowWidth < 1) options.narrowWidth = narrowFallback;
-        if (options.wideWidth < 1) options.wideWidth = 3 * narrowFallback;
+        if (options.narrowWidth < 1) options.narrowWidth = measure.moduleUnit;
+        if (options.wideWidth < 1) options.wideWidth = 3 * measure.moduleUnit;
         return options;
     }
     options.edgeMode = hasEdges;
-    options.narrowWidth = LVXOnedRowDecoder::kModuleUnit;
-    options.wideWidth = 3 * LVXOnedRowDecoder::kModuleUnit;
-    if (hasEdges) options.moduleWidth = LVXOnedRowDecoder::kModuleUnit;
+    options.narrowWidth = kModuleUnit;
+    options.wideWidth = 3 * kModuleUnit;
+    if (hasEdges) options.moduleWidth = kModuleUnit;
     return options;
 }
 
 }  // namespace
 
-void LVXOnedRowDecoder::DecodeRow(bool searchStart, bool searchStop, std::pair<int, int>& ends,
-                                  const LVXIFragmentDecoder* fragmentDecoder, uint64_t format, bool keepAll,
-                                  bool tolerateOne, const Edges* edges, bool edgesReversed, int narrowFallback) {
-    if (!fragmentDecoder || mElements.empty()) return;
-    OnedMatchOptions options = MakeEndOptions(*this, format, tolerateOne, edges, edgesReversed, narrowFallback);
-    EndSearch search(*this, *fragmentDecoder, options, edges, options.edgesReversed, keepAll);
-    if (!search.FindRegions()) return;
+std::pair<int, int> LVXOnedRowDecoder::DecodeRow(const OnedEndSearch& request) {
+    const LVXIFragmentDecoder* fragment = mDecoder->mFragmentDecoder;
+    if (!fragment || mElements.empty()) return {-1, -1};
+    OnedMatchOptions options = MakeEndOptions(*this, request.measure);
+    EndSearch search(*this, *fragment, options, request);
+    if (!search.FindRegions()) return {-1, -1};
 
     // One region for both ends: the row holds a single finder, which serves as both.
     const bool isShared = search.AreRegionsEqual() && (mFormat & BF_GS1_DATABAR & ~kExpandedFormats);
-    if (searchStart) {
+    if (request.start) {
         const int end = search.FindEnd(true);
         mEndStates[0] = mStartUnit = end;
         if (isShared) mStopUnit = end;
         if (end >= 0) InsertUnit(mDecoder, end);
     }
-    if (searchStop) {
+    if (request.stop) {
         const int end = search.FindEnd(false);
         mEndStates[3] = end;
         TakeStop(end, isShared);
     }
     CompleteExpandedEnds(options);
-    ends = {mStartUnit, mStopUnit};
+    return {mStartUnit, mStopUnit};
 }
 
 void LVXOnedRowDecoder::TakeStop(int end, bool isShared) {
@@ -268,18 +285,12 @@ void LVXOnedRowDecoder::TakeStop(int end, bool isShared) {
 }
 
 void LVXOnedRowDecoder::DecodeRowsFrom(int stage) {
-    const LVXIFragmentDecoder* fragment = mDecoder->mFragmentDecoder;
-    std::pair<int, int> ends{-1, -1};
     switch (stage) {
         case 1:
-            if (mStartUnit == -1 && mEndStates[0] == kSettledEnd) {
-                DecodeRow(true, false, ends, fragment, 0, true, true, nullptr, false, kModuleUnit);
-            }
+            if (mStartUnit == -1 && mEndStates[0] == kSettledEnd) DecodeRow({.stop = false});
             break;
         case 2:
-            if (mStopUnit == -1 && mEndStates[3] == kSettledEnd) {
-                DecodeRow(false, true, ends, fragment, 0, true, true, nullptr, false, kModuleUnit);
-            }
+            if (mStopUnit == -1 && mEndStates[3] == kSettledEnd) DecodeRow({.start = false});
             break;
         case 3:
             if (mMiddleGuardUnit == -1) FindMiddleGuard();

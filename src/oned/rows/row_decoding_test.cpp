@@ -16,10 +16,10 @@ class WidthRow : public ::testing::Test {
 protected:
     void Build(uint64_t format, const std::vector<int>& modules) {
         decoder.mBarcodeFormat = format;
-        decoder.GetFragmentDecoder(true)->FillFragmentParams(decoder.mFragmentParams[0], 0, 0);
-        decoder.mFragmentDecoder->FillFragmentParams(decoder.mFragmentParams[1], 1, 0);
+        decoder.GetFragmentDecoder(true);
+        decoder.FillFragmentParams();
         row = MakeRowDecoderFromWidths(&decoder, modules, false);
-        for (auto& group : decoder.mWidthSamples) {
+        for (auto& group : decoder.mWidths.samples) {
             group[0] = group[1] = group[4] = group[5] = 1;
             group[2] = group[3] = 3;
         }
@@ -74,12 +74,12 @@ protected:
         if (reversed) std::reverse(edges.begin(), edges.end());
         Build(format, modules);
         for (SegmentInfo& element : row->mElements) {
-            element.finerLength = element.length * LVXOnedRowDecoder::kModuleUnit;
-            element.finerStart = element.startOffset * LVXOnedRowDecoder::kModuleUnit;
+            element.finerLength = element.length * kModuleUnit;
+            element.finerStart = element.startOffset * kModuleUnit;
         }
         options.format = format;
-        options.moduleWidth = options.narrowWidth = LVXOnedRowDecoder::kModuleUnit;
-        options.wideWidth = 3 * LVXOnedRowDecoder::kModuleUnit;
+        options.moduleWidth = options.narrowWidth = kModuleUnit;
+        options.wideWidth = 3 * kModuleUnit;
         options.edgeMode = options.tolerateOne = true;
         options.edgesReversed = reversed;
     }
@@ -102,9 +102,7 @@ TEST_F(EdgeRow, CharactersAreReadByTheirEdges) {
     BuildWithEdges(BF_CODE_128, Join({startB, a, b, a, stop}), -1, false);
     EXPECT_EQ(ReadValues(6, 23, false), (std::vector<int>{33, 34, 33}));
 
-    std::pair<int, int> ends{-1, -1};
-    row->DecodeRow(true, true, ends, decoder.mFragmentDecoder, 0, true, true, &edges, false,
-                   LVXOnedRowDecoder::kModuleUnit);
+    const std::pair<int, int> ends = row->DecodeRow({.measure = {&edges}});
     ASSERT_GE(ends.first, 0);
     ASSERT_GE(ends.second, 0);
     EXPECT_EQ(decoder.mUnits[ends.first].mCandidates[0].mSymbolValue, 4);
@@ -204,7 +202,7 @@ TEST_F(WidthRow, GapsAreReadCharacterByCharacter) {
     Build(BF_CODE_39, Join({kStart39, kA39, kA39, kStop39}));
     LVX_CodeArea area(static_cast<int>(row->mElements.size()), 10);
     area.moduleSize = 1;
-    decoder.mCodeArea = &area;
+    decoder.mSource.area = &area;
     for (int stage : {1, 2, 4, 4}) row->DecodeRowsFrom(stage);
     ASSERT_EQ(row->mUnitList.size(), 4u);
     for (int i : {1, 2}) EXPECT_EQ(decoder.mUnits[row->mUnitList[i]].mCandidates[0].mSymbolValue, 10);
@@ -287,7 +285,7 @@ TEST(UnitSequence, WidthsMustFitTheModules) {
         LVXOnedDecoderBase decoder;
         decoder.mBarcodeFormat = c.format;
         decoder.mScanLength = 400;
-        decoder.mWidthSamples[0][0] = 4;  // 100 fine units
+        decoder.mWidths.samples[0][0] = 4;  // 100 fine units
         for (const Unit& given : c.units) {
             int index = -1;
             OnedUnit& unit = decoder.NewUnit(index);

@@ -7,8 +7,6 @@
 #include <numeric>
 
 #include "oned/oned_decoder_base.h"
-#include "oned/rows/bar_pixels.h"
-#include "oned/rows/end_records.h"
 #include "oned/rows/fine_units.h"
 
 namespace orvane::lvx {
@@ -76,55 +74,6 @@ int LVXOnedDecoderBase::CollectRowEnds(std::vector<int>& startRows, std::vector<
     return static_cast<int>(mRows.size());
 }
 
-// Places a pending end unit, for ITF together with the other character of its pair. False when it has no place.
-bool LVXOnedDecoderBase::PlacePendingEnd(int endIndex, bool& isPairBroken) {
-    const int unit = mPendingEndUnits[endIndex];
-    std::vector<int> units{unit};
-    if (mBarcodeFormat == BF_ITF) units = endIndex == 0 ? std::vector{unit - 1, unit} : std::vector{unit, unit + 1};
-    for (size_t i = 0; i < units.size(); ++i) {
-        mUnits[units[i]].mScore = kConfirmedScore + 1;
-        if (EstimateUnitModuleSize({units[i]})) continue;
-        isPairBroken = i > 0;
-        return false;
-    }
-    return true;
-}
-
-bool LVXOnedDecoderBase::PromotePendingEnds() {
-    constexpr int kSecondChanceScore = 80;
-    if (mBarcodeFormat & BF_MATRIX_25) return false;
-    bool isAnyPromoted = false;
-    for (int end = 0; end < 4; ++end) {
-        const int unit = mPendingEndUnits[end];
-        if (unit < 0 || mUnits[unit].mScore < kSecondChanceScore) continue;
-        bool isPairBroken = false;
-        if (!PlacePendingEnd(end, isPairBroken)) {
-            if (isPairBroken) return false;
-            if (mBarcodeFormat != BF_ITF) mPendingEndUnits[end] = -1;
-            continue;
-        }
-        if (mUnits[unit].mKind == OUK_MIDDLE_GUARD) mCachedUnit = unit;
-
-        OnedPositionRecord& record = mEndRecords[end];
-        if (record.tag >= 0) {
-            for (const OVRef<LVXOnedRowDecoder>& row : mRows) row->mEndUnits[record.tag] = -1;
-        }
-        for (const auto& [rowIndex, member] : mEndCandidates[end]) {
-            mUnits[member].mConfirmed = true;
-            mRows[rowIndex]->mEndUnits[end] = mRows[rowIndex]->mSecondEndUnits[end] = member;
-        }
-        for (const std::pair<int, int>& rowAndUnit : mEndCandidates[end])
-            LinkMemberUnit(unit, rowAndUnit, record.direction);
-        record.unit = unit;
-        record.direction = end % 2 == 0 ? 1 : 0;
-        mPendingEndUnits[end] = -1;
-        mEndCandidates[end].clear();
-        if (record.tag >= 0) SettleEndInRows(record);
-        isAnyPromoted = true;
-    }
-    return isAnyPromoted;
-}
-
 ReferenceRows FindReferenceRows(const LVXOnedDecoderBase::Rows& rows, const LVXOnedRowDecoder& row, int endIndex,
                                 bool mayExtrapolate) {
     const auto own = std::find_if(rows.begin(), rows.end(), [&row](const OVRef<LVXOnedRowDecoder>& other) {
@@ -149,39 +98,9 @@ ReferenceRows FindReferenceRows(const LVXOnedDecoderBase::Rows& rows, const LVXO
 }
 
 int InterpolateRowEndX(const LVXOnedRowDecoder& a, const LVXOnedRowDecoder& b, int endIndex, int y) {
-    const OVPoint_<int>& first = endIndex == 0 ? a.mStartPoint : a.mEndPoint;
-    const OVPoint_<int>& second = endIndex == 0 ? b.mStartPoint : b.mEndPoint;
+    const OVPoint_<int>&first = EndPointOf(a, endIndex), &second = EndPointOf(b, endIndex);
     if (first.y == second.y) return first.x;
     return static_cast<int>(first.x + static_cast<float>(second.x - first.x) / (second.y - first.y) * (y - first.y));
-}
-
-bool LVXOnedDecoderBase::ExtrapolateRowEnd(const LVXOnedRowDecoder& a, const LVXOnedRowDecoder& b,
-                                           LVXOnedRowDecoder& row, int endIndex, OVPoint_<int>& point, int& distance,
-                                           int minDistance, int maxDistance) {
-    const bool atStart = endIndex == 0;
-    EndMark(row, endIndex) = true;
-    const int y = row.mRowNumber, ownX = atStart ? row.mStartPoint.x : row.mEndPoint.x;
-    const int x = InterpolateRowEndX(a, b, endIndex, y);
-    point = {x, y};
-    distance = std::abs(x - ownX);
-    if (distance <= minDistance) return false;
-
-    const OVMatrix& image = *mBinaryImage;
-    const auto isBar = [&](int column) { return IsBarPixel(image, column, y); };
-    if (distance <= maxDistance) {
-        int column = std::min(x, ownX);
-        while (column <= std::max(x, ownX) && isBar(column)) ++column;
-        if (column > std::max(x, ownX)) return false;  // the same bar
-    }
-    if (!isBar(x)) return true;
-
-    // The end lies in a bar: it belongs at the bar's outer edge.
-    const bool isLeftToRight = row.mStartPoint.x <= row.mEndPoint.x;
-    const int outward = atStart == isLeftToRight ? -1 : 1;
-    int edge = x;
-    while (isBar(edge + outward)) edge += outward;
-    if (std::abs(edge - x) <= maxDistance) point.x = edge;
-    return true;
 }
 
 }  // namespace orvane::lvx

@@ -57,9 +57,9 @@ std::vector<SegmentInfo> ElementsOf(const std::vector<int>& widths, int total) {
 }  // namespace
 
 void LVXOnedDecoderBase::PlanScanRows() {
-    const int height = mBinaryImage->GetRows();
-    OVLog::m_instance.WriteTextLog(9, "codeAreaBinImg height:%d,width:%d", height, mBinaryImage->GetCols());
-    if (mCodeArea && !mCodeArea->IsConvex()) return;
+    const int height = mSource.image->GetRows();
+    OVLog::m_instance.WriteTextLog(9, "codeAreaBinImg height:%d,width:%d", height, mSource.image->GetCols());
+    if (mSource.area && !mSource.area->IsConvex()) return;
     if (height == 1) {
         mPlannedRows.push_back(0);
         return;
@@ -68,14 +68,14 @@ void LVXOnedDecoderBase::PlanScanRows() {
     const int step = RowStepFor(height, mBarcodeFormat);
     const std::vector<int> seeds{step, height - step};
     mPlannedRows.clear();
-    mSortedRowPositions = seeds;
+    std::vector<int> sortedRows = seeds;
 
     // The middle first, then the middles of what is left: a pass that stops early has still seen the whole height.
     const float gapLimit = std::max(2.0f, 1.5f * step);
-    for (int above; (above = FindWidestGap(mSortedRowPositions, gapLimit)) >= 0;) {
-        const int row = mSortedRowPositions[above] + (mSortedRowPositions[above + 1] - mSortedRowPositions[above]) / 2;
+    for (int above; (above = FindWidestGap(sortedRows, gapLimit)) >= 0;) {
+        const int row = sortedRows[above] + (sortedRows[above + 1] - sortedRows[above]) / 2;
         mPlannedRows.push_back(row);
-        mSortedRowPositions.insert(mSortedRowPositions.begin() + above + 1, row);
+        sortedRows.insert(sortedRows.begin() + above + 1, row);
     }
     mPlannedRows.insert(mPlannedRows.end(), seeds.begin(), seeds.end());
 }
@@ -99,20 +99,13 @@ void LVXOnedDecoderBase::BuildScanRowDecoders(bool reversed, int maxRows) {
                      });
 }
 
-void LVXOnedDecoderBase::RefreshMinQuietZoneWidth(int64_t format) {
-    const uint64_t ownFormat = mBarcodeFormat;
-    if (format != -1) mBarcodeFormat = static_cast<uint64_t>(format);
+void LVXOnedDecoderBase::RefreshMinQuietZoneWidth() {
     const LVX_BarcodeFormatSpecification* specification = GetFormatSpecification();
     mMinQuietZone = specification ? specification->GetMinQuietZoneWidth() : 0;
-    mBarcodeFormat = ownFormat;
 }
 
 OVRef<LVXOnedRowDecoder> MakeRowDecoderAlongLine(LVXOnedDecoderBase* decoder, int row, bool reversed) {
-    int firstX = 0, lastX = decoder->GetImage()->GetCols() - 1;
-    if (decoder->mAddOnRange) {
-        firstX = (*decoder->mAddOnRange)[0];
-        lastX = (*decoder->mAddOnRange)[1];
-    }
+    const auto [firstX, lastX] = decoder->mAddOnRange.value_or(ColumnRange{0, decoder->GetImage()->GetCols() - 1});
     auto rowDecoder =
         MakeOVRefOfObject<LVXOnedRowDecoder>(decoder, OVPoint_<int>(firstX, row), OVPoint_<int>(lastX, row), reversed);
     rowDecoder->mRowNumber = row;
@@ -132,7 +125,7 @@ OVRef<LVXOnedRowDecoder> MakeRowDecoderFromWidths(LVXOnedDecoderBase* decoder, c
     const std::vector<SegmentInfo> elements = length > 0 ? ElementsOf(widths, length) : std::vector<SegmentInfo>();
     auto rowDecoder =
         MakeOVRefOfObject<LVXOnedRowDecoder>(decoder, reversed ? lastX : 0, 0, reversed ? 0 : lastX, 0, elements);
-    rowDecoder->mRowNumber = decoder->mScanLineCounter++;
+    rowDecoder->mRowNumber = decoder->mLineCounter++;
     return rowDecoder;
 }
 

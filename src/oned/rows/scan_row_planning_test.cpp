@@ -20,7 +20,7 @@ std::vector<int> PlanFor(int height, uint64_t format = BF_CODE_128) {
     area.SetEdges();
     LVXOnedDecoderBase decoder(&area);
     decoder.mBarcodeFormat = format;
-    decoder.mBinaryImage = MakeOVRefOfObject<OVMatrix>(height, 100, OVMatrix::k8U);
+    decoder.mSource.image = MakeOVRefOfObject<OVMatrix>(height, 100, OVMatrix::k8U);
     decoder.PlanScanRows();
     return decoder.mPlannedRows;
 }
@@ -58,7 +58,7 @@ TEST(ScanRows, EveryRowOfADrawnCodeHasItsElements) {
     area.moduleSize = 3;
     for (bool reversed : {false, true}) {
         LVXOnedDecoderBase decoder(&area);
-        decoder.mBinaryImage = BinaryImageOf(picture.image);
+        decoder.mSource.image = BinaryImageOf(picture.image);
         decoder.PlanScanRows();
         decoder.BuildScanRowDecoders(reversed, 8);
         ASSERT_EQ(decoder.mScanRows.size(), 8u);
@@ -76,14 +76,14 @@ TEST(LinearDecoder, ResetForgetsTheLastPass) {
     LVXOnedDecoderBase decoder(&area);
     int index = -1;
     decoder.NewUnit(index);
-    decoder.mEndRecords[3].unit = 57;
-    decoder.mWidthSamples[2][1] = 4;
+    decoder.mEnds[3].position.unit = 57;
+    decoder.mWidths.samples[2][1] = 4;
     decoder.Reset(true);
-    EXPECT_EQ(decoder.mWidthSamples[2][1], 4);
+    EXPECT_EQ(decoder.mWidths.samples[2][1], 4);
     decoder.Reset(false);
-    EXPECT_EQ(decoder.mWidthSamples[2][1], -1);
-    EXPECT_EQ(decoder.mEndRecords[3].unit, -1);
-    EXPECT_EQ(decoder.mEndRecords[3].tag, 3);
+    EXPECT_EQ(decoder.mWidths.samples[2][1], -1);
+    EXPECT_EQ(decoder.mEnds[3].position.unit, -1);
+    EXPECT_EQ(decoder.mEnds[3].position.tag, 3);
     EXPECT_EQ(decoder.mUnitSequence, std::vector<int>{0});
     EXPECT_EQ(decoder.mUnits.size(), 1u);
     EXPECT_EQ(decoder.mUnits[0].mLastElement, kFineRowLength);

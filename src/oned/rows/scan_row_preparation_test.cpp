@@ -40,7 +40,7 @@ TEST(ScanRowPreparation, WhatIsMuchThinnerThanAModuleGoes) {
         }
 
         LVXOnedDecoderBase decoder(&zone.area);
-        decoder.mBinaryImage = OVRef<OVMatrix>(zone.binary.get());
+        decoder.mSource.image = OVRef<OVMatrix>(zone.binary.get());
         decoder.mBarcodeFormat = BF_CODE_39;
         decoder.mFragmentDecoder = SelectFragmentDecoder(BF_CODE_39);
         decoder.PlanScanRows();

@@ -92,7 +92,7 @@ OVQuadPoints InReadingOrder(const OVQuadPoints& corners, bool reversed) {
 void LocateCornersByGivenLines(const LVXOnedDecoderBase& decoder, OVQuadPoints& corners, bool reversed,
                                bool isDataBar) {
     constexpr float kCountTolerance = 0.25f;
-    const LVX_CodeArea* area = decoder.GetCodeArea();
+    const LVX_CodeArea* area = decoder.mSource.area;
     if (decoder.mScanRows.size() < 2) {
         if (area) corners = InReadingOrder(area->GetVertices(), reversed);
         return;

@@ -15,7 +15,7 @@ struct WidthBand {
 };
 
 // Mean width of the elements in the band. Leaves the estimate alone when fewer than ten widths are given or none lies
-// in the band. `updateFlag` keeps the decoder's mWidthBandFlag.
+// in the band. `updateFlag` keeps the decoder's `mWidths.isBanded`.
 void EstimateWidthByPercentile(LVXOnedDecoderBase& decoder, const std::vector<int>& widths, const WidthBand& band,
                                bool updateFlag, float& estimate);
 

@@ -14,35 +14,22 @@ using ScanLines = std::vector<std::vector<int>>;
 
 void TakeScanLines(LVXOnedDecoderBase& decoder, const ScanLines& lines, const ScanLineEnds& ends, bool reversed,
                    bool swapsEnds) {
-    decoder.Reset(false);
-    decoder.mScanRows.clear();
-    decoder.mScanLength = 0;
-    decoder.mUseAltImage = true;
+    decoder.TakeLines(lines, reversed);
     for (size_t i = 0; i < lines.size(); ++i) {
-        std::vector<int> widths = lines[i];
-        if (reversed) std::reverse(widths.begin(), widths.end());
-        const OVRef<LVXOnedRowDecoder> row = MakeRowDecoderFromWidths(&decoder, widths, false);
-        row->mStartPoint = ends[i][0];
-        row->mEndPoint = ends[i][1];
-        if (swapsEnds) std::swap(row->mStartPoint, row->mEndPoint);
-        row->mFormat = decoder.mBarcodeFormat;
-        decoder.mRows.push_back(row);
-        decoder.mScanRows.push_back(row);
+        LVXOnedRowDecoder& row = *decoder.mRows[i];
+        row.mStartPoint = ends[i][0];
+        row.mEndPoint = ends[i][1];
+        if (swapsEnds) std::swap(row.mStartPoint, row.mEndPoint);
     }
-    decoder.mScanLength /= static_cast<int>(lines.size());  // the rows have added theirs
 }
 
 // The fragment decoder is chosen.
 OVRef<matrixcore::Result> DecodeLines(LVXOnedDecoderBase& decoder, const ScanLines& lines, const ScanLineEnds& ends,
                                       bool reversed, bool swapsEnds, OnedAttempt* attempt) {
-    const LVXIFragmentDecoder* fragment = decoder.mFragmentDecoder;
-    if (!fragment || lines.empty() || ends.size() < lines.size()) return {};
-    fragment->FillFragmentParams(decoder.mFragmentParams[0], 0, 0);
-    if (decoder.mBarcodeFormat & kEanUpcAFormats) fragment->FillFragmentParams(decoder.mFragmentParams[1], 1, 0);
+    if (!decoder.mFragmentDecoder || lines.empty() || ends.size() < lines.size()) return {};
+    decoder.FillFragmentParams();
     TakeScanLines(decoder, lines, ends, reversed, swapsEnds);
-    unsigned flags = 0;
-    decoder.MeasureWidthSamples(true, &flags, false, nullptr, false);
-    decoder.mWidthFlags |= flags;
+    decoder.MeasureWidthSamples(true);
     return decoder.DecodeRows(reversed, attempt);
 }
 

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <map>
 
 #include "oned/characters/fragment_context.h"
 #include "oned/oned_decoder.h"
@@ -25,13 +26,7 @@ public:
           mReversed(reversed),
           mNarrowWidth(format & kEanUpcFormats ? decoder.GetAverageWidthSample(-1) : -1) {}
 
-    std::pair<int, int> FindEnds(LVXOnedRowDecoder& row) const {
-        const LVXOnedRowDecoder::Edges noEdges;
-        std::pair<int, int> ends{-1, -1};
-        row.DecodeRow(true, true, ends, mDecoder.mFragmentDecoder, 0, false, true, &noEdges, false,
-                      LVXOnedRowDecoder::kModuleUnit);
-        return ends;
-    }
+    static std::pair<int, int> FindEnds(LVXOnedRowDecoder& row) { return row.DecodeRow({.followsCharacters = false}); }
 
     int Score(LVXOnedRowDecoder& row) const {
         constexpr size_t kMostAddOnElements = 65;
@@ -70,15 +65,15 @@ private:
 
     // The start pattern of MSI is one wide bar and one narrow space, which many rows begin with.
     int ScoreFirstCharacter(LVXOnedRowDecoder& row, int startUnit) const {
-        constexpr int kCharacterElements = 8, kModule = LVXOnedRowDecoder::kModuleUnit;
+        constexpr int kCharacterElements = 8;
         OnedFragmentParams& params = mDecoder.mFragmentParams[0];
         mDecoder.mFragmentDecoder->FillFragmentParams(params, 0, 0);
         mDecoder.mScanLength = mDecoder.mScanRows.front()->GetPixelLength();
         if (startUnit <= 0) return 0;
         OnedMatchOptions options;
         options.format = mFormat;
-        options.narrowWidth = kModule;
-        options.wideWidth = 3 * kModule;
+        options.narrowWidth = kModuleUnit;
+        options.wideWidth = 3 * kModuleUnit;
         options.edgesReversed = mReversed;
         OnedFragmentContext context = MakeFragmentContext(row, params, options);
         const int first = mDecoder.mUnits[startUnit].mLastElement + 1;
@@ -112,6 +107,26 @@ private:
     float mNarrowWidth;  // 0 or below: not measured or not wanted
 };
 
+// How far the finders found on the rows are the same one, 0 to 100.
+int ScoreAgreement(const LVXOnedDecoderBase& decoder, const std::vector<int>& unitIndices, bool& agreed, int count) {
+    if (unitIndices.empty()) return 0;
+    std::map<int, int> holders;
+    for (int index : unitIndices) ++holders[decoder.mUnits[index].mCandidates[0].mAuxValue];
+    if (count < 1) count = static_cast<int>(unitIndices.size());
+    if (holders.size() == 1 && holders.begin()->second == count) return 100;
+
+    const auto isMajority = [count](const std::pair<const int, int>& holder) { return holder.second > 0.8 * count; };
+    if (holders.size() > 2 || (holders.size() == 2 && std::any_of(holders.begin(), holders.end(), isMajority))) {
+        agreed = true;
+    }
+    const long step = std::lround(100.0 / count);
+    int score = 0;
+    for (const auto& [value, units] : holders) {
+        score += static_cast<int>(std::lround(static_cast<double>(units) / count * (units * step)));
+    }
+    return score;
+}
+
 }  // namespace
 
 int LVXOnedMultiFormatDecoder::ScoreFormatOnRows(bool noStartStop, FormatDecodeStat& entry, float weight,
@@ -133,8 +148,8 @@ int LVXOnedMultiFormatDecoder::ScoreFormatOnRows(bool noStartStop, FormatDecodeS
 int LVXOnedMultiFormatDecoder::CountExpectedRows() const {
     constexpr int kTallZone = 64;
     if (mUseAltImage) return 0;
-    if (!mCodeArea) return mMaxScanRows;
-    const OVQuadEdges& edges = mCodeArea->GetEdges();
+    if (!mSource.area) return mMaxScanRows;
+    const OVQuadEdges& edges = mSource.area->GetEdges();
     const auto [top, bottom] = std::minmax({edges[0].GetMidPoint().y, edges[2].GetMidPoint().y});
     if (bottom - top <= kTallZone) return mMaxScanRows;
     const auto outside = std::count_if(mScanRows.begin(), mScanRows.end(),
@@ -157,8 +172,8 @@ int LVXOnedMultiFormatDecoder::ScoreExpandedOnRows(FormatDecodeStat& entry, floa
     }
     const int rows = CountExpectedRows();
     bool isAgreed = false;  // at either end
-    int startAgreement = ScoreAuxValueAgreement(starts, isAgreed, rows);
-    const int stopAgreement = ScoreAuxValueAgreement(stops, isAgreed, rows);
+    int startAgreement = ScoreAgreement(*this, starts, isAgreed, rows);
+    const int stopAgreement = ScoreAgreement(*this, stops, isAgreed, rows);
 
     const bool isLikely = starts.size() >= kManyStarts || std::any_of(starts.begin(), starts.end(), [this](int unit) {
                               return mUnits[unit].mCandidates[0].mAuxValue == 0;

@@ -28,7 +28,7 @@ public:
 
     void Run() {
         for (int pass = 0; pass < 2; ++pass) {
-            TakeLines(pass == 1);
+            mDecoder.TakeLines(mLines, pass == 1);
             for (size_t i = 0; i < mFamily.size(); ++i) {
                 Score(i, pass);
                 if (!IsDecisive(i, pass)) continue;
@@ -53,20 +53,6 @@ public:
     }
 
 private:
-    void TakeLines(bool reversed) {
-        mDecoder.Reset(false);
-        mDecoder.mScanRows.clear();
-        mDecoder.mScanLength = 0;
-        mDecoder.mUseAltImage = true;
-        for (std::vector<int> widths : mLines) {
-            if (reversed) std::reverse(widths.begin(), widths.end());
-            const OVRef<LVXOnedRowDecoder> row = MakeRowDecoderFromWidths(&mDecoder, widths, false);
-            mDecoder.mRows.push_back(row);
-            mDecoder.mScanRows.push_back(row);
-        }
-        mDecoder.mScanLength /= static_cast<int>(mLines.size());  // the rows have added theirs
-    }
-
     void Score(size_t i, int pass) {
         constexpr uint64_t kWidthsMeasured = BF_CODE_39 | BF_CODABAR | BF_ITF | BF_INDUSTRIAL_25;
         constexpr int kLeastMsiScore = 30;
@@ -82,9 +68,7 @@ private:
             return;
         }
         mDecoder.TakeFormat(format);
-        if (format & kWidthsMeasured) {
-            mDecoder.MeasureWidthSamples(true, &mDecoder.mWidthFlags, true, &mRegularity, true);
-        }
+        if (format & kWidthsMeasured) mDecoder.MeasureWidthSamples(true, true, &mRegularity);
         const int score = mDecoder.ScoreFormatOnRows(false, entry, mFamily[i].weight, pass == 1);
         if (format == BF_MSI_CODE && score < kLeastMsiScore) entry.confidences[pass] = 0;
     }

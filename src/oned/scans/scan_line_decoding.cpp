@@ -12,20 +12,8 @@ namespace orvane::lvx {
 namespace {
 
 using Elements = LVXOnedDecoderBase::Elements;
-using Edges = LVXOnedDecoderBase::Edges;
 
 constexpr int kGuardElements = 5;
-
-// A line as the caller measured it.
-struct ScanLine {
-    const Elements& elements;
-    const Edges& edges;  // empty = the lengths are all there is
-    bool edgesReversed;
-    int length;      // pixels
-    int moduleUnit;  // finer length of a module
-    bool tolerateOne;
-    bool hasInkSpread;  // to be measured and allowed for
-};
 
 // Digits of a half; -1 = any number of characters.
 int CountExpected(uint64_t format) {
@@ -35,10 +23,12 @@ int CountExpected(uint64_t format) {
 // Finds the unit sequence of one code on one line.
 class LineSequence {
 public:
-    LineSequence(LVXOnedDecoderBase& decoder, const ScanLine& line)
+    LineSequence(LVXOnedDecoderBase& decoder, const OnedScanLine& line, bool hasInkSpread)
         : mDecoder(decoder),
           mFragment(*decoder.mFragmentDecoder),
-          mLine(line),
+          mElements(line.elements),
+          mMeasure(line.measure),
+          mHasInkSpread(hasInkSpread),
           mRow(MakeRowDecoderAlongSegment(&decoder, line.length - 1, line.elements)) {
         decoder.mScanRows.push_back(mRow);
     }
@@ -65,9 +55,7 @@ private:
             if (!pairs.empty()) TakeEnds(pairs.front());
             return pairs;
         }
-        std::pair<int, int> ends{-1, -1};
-        mRow->DecodeRow(true, true, ends, &mFragment, 0, true, mLine.tolerateOne, &mLine.edges, mLine.edgesReversed,
-                        mLine.moduleUnit);
+        mRow->DecodeRow({.measure = mMeasure});
         pairs.emplace_back(mRow->mStartUnit, mRow->mStopUnit);
         return pairs;
     }
@@ -85,7 +73,7 @@ private:
         const int startLast = UnitAt(ends.first).mLastElement, stopFirst = UnitAt(ends.second).mFirstElement;
         range.first = UnitAt(ends.first).mFirstElement;
         range.last = UnitAt(ends.second).mLastElement;
-        const int count = static_cast<int>(mLine.elements.size());
+        const int count = static_cast<int>(mElements.size());
         if (range.first > count / 4 || range.last < 3 * count / 4 || startLast + 1 >= stopFirst - 1) return false;
 
         const LVXOnedRowDecoder& firstRow = *mDecoder.mScanRows.front();
@@ -103,14 +91,14 @@ private:
     OnedMatchOptions MakeOptions() {
         OnedMatchOptions options;
         options.format = mDecoder.mBarcodeFormat;
-        options.narrowWidth = mLine.moduleUnit;
-        options.wideWidth = 3 * mLine.moduleUnit;
-        options.tolerateOne = mLine.tolerateOne;
-        options.edgesReversed = mLine.edgesReversed;
-        if (!mLine.edges.empty()) {
+        options.narrowWidth = mMeasure.moduleUnit;
+        options.wideWidth = 3 * mMeasure.moduleUnit;
+        options.tolerateOne = mMeasure.tolerateOne;
+        options.edgesReversed = mMeasure.edgesReversed;
+        if (!mMeasure.edges->empty()) {
             options.edgeMode = true;
-            options.moduleWidth = mLine.moduleUnit;
-        } else if (mLine.hasInkSpread) {
+            options.moduleWidth = mMeasure.moduleUnit;
+        } else if (mHasInkSpread) {
             options.relStartSpread = options.relStopSpread = static_cast<int>(mDecoder.MeasureInkSpread());
         }
         return options;
@@ -119,9 +107,9 @@ private:
     bool ReadCharacters(int first, int last, ContinousOnedUnit& run) {
         OnedMatchOptions options = MakeOptions();
         OnedFragmentContext context = MakeFragmentContext(*mRow, mDecoder.mFragmentParams[0], options);
-        context.edges = &mLine.edges;
+        context.edges = mMeasure.edges;
         const int expected = CountExpected(mDecoder.mBarcodeFormat);
-        mFragment.BuildPatternList(context, mLine.edgesReversed, first, last, run, 1, expected, true);
+        mFragment.BuildPatternList(context, mMeasure.edgesReversed, first, last, run, 1, expected, true);
         if (!(mDecoder.mBarcodeFormat & kEanUpcAFormats)) return true;
 
         if (static_cast<int>(run.mUnitIndices.size()) != expected) return false;
@@ -129,7 +117,7 @@ private:
         const int guardLast = guardFirst + kGuardElements - 1;
         if (guardLast >= last || !AddMiddleGuard(context, guardFirst, run)) return false;
         context.params = &mDecoder.mFragmentParams[1];
-        mFragment.BuildPatternList(context, mLine.edgesReversed, guardLast + 1, last, run, 1, expected, true);
+        mFragment.BuildPatternList(context, mMeasure.edgesReversed, guardLast + 1, last, run, 1, expected, true);
         return true;
     }
 
@@ -137,7 +125,7 @@ private:
         static constexpr int kGuardModules[kGuardElements] = {1, 1, 1, 1, 1};
         constexpr int kGuardValue = 1000;  // no row of the digit table
         OnedMatchOptions& options = *context.options;
-        const EdgeView edges(mLine.edges, mLine.edgesReversed);
+        const EdgeView edges(*mMeasure.edges, mMeasure.edgesReversed);
         int widths[kGuardElements], edgeWidths[kGuardElements];
         for (int i = 0; i < kGuardElements; ++i) {
             const SegmentInfo& element = mRow->mElements[first + i];
@@ -145,7 +133,7 @@ private:
             widths[i] = element.finerLength + spread;
             edgeWidths[i] = edges.TenthsOf(first + i, first + i);
         }
-        options.moduleWidth = mLine.moduleUnit;
+        options.moduleWidth = mMeasure.moduleUnit;
         OnedPattern pattern;
         pattern.mWidthTable = kGuardModules;
         pattern.mElementCount = kGuardElements;
@@ -174,26 +162,26 @@ private:
 
     LVXOnedDecoderBase& mDecoder;
     const LVXIFragmentDecoder& mFragment;
-    const ScanLine& mLine;
+    const Elements& mElements;
+    const OnedRowMeasure& mMeasure;
+    const bool mHasInkSpread;  // to be measured and allowed for
     OVRef<LVXOnedRowDecoder> mRow;
 };
 
 bool Prepare(LVXOnedDecoderBase& decoder, const Elements& elements, uint64_t format) {
     decoder.mBarcodeFormat = format;
     decoder.RefreshMinQuietZoneWidth();
-    const LVXIFragmentDecoder* fragment = decoder.GetFragmentDecoder(false);
-    if (!fragment || elements.empty()) return false;
-    fragment->FillFragmentParams(decoder.mFragmentParams[0], 0, 0);
-    if (format & kEanUpcAFormats) fragment->FillFragmentParams(decoder.mFragmentParams[1], 1, 0);
+    if (!decoder.GetFragmentDecoder(false) || elements.empty()) return false;
+    decoder.FillFragmentParams();
     return true;
 }
 
 // As parts of the line; a reversed line counts from its last element.
-void SetGuardRangesOfLine(const LVXOnedDecoderBase& decoder, const Elements& elements, bool isReversed,
-                          matrixcore::Result& result) {
+void SetGuardRangesOfLine(const LVXOnedDecoderBase& decoder, const OnedScanLine& line, matrixcore::Result& result) {
+    const Elements& elements = line.elements;
     const int last = static_cast<int>(elements.size()) - 1;
     const auto elementAt = [&](int i) -> const SegmentInfo& {
-        return elements[std::clamp(isReversed ? last - i : i, 0, last)];
+        return elements[std::clamp(line.measure.edgesReversed ? last - i : i, 0, last)];
     };
     const auto fineEnd = [&](int i) { return static_cast<float>(elementAt(i).finerStart + elementAt(i).finerLength); };
     const float total = fineEnd(last);
@@ -211,30 +199,28 @@ void SetGuardRangesOfLine(const LVXOnedDecoderBase& decoder, const Elements& ele
 
 }  // namespace
 
-void LVXOnedDecoderBase::DecodeByScanLine(OVRef<matrixcore::Result>& out, const Elements& elements, const Edges& edges,
-                                          bool edgesReversed, int lineLength, uint64_t format, OnedScanRange& range,
-                                          bool tolerateOne, int moduleUnit) {
+void LVXOnedDecoderBase::DecodeByScanLine(OVRef<matrixcore::Result>& out, const OnedScanLine& line, uint64_t format,
+                                          OnedScanRange& range) {
     out.Reset();
-    if (!Prepare(*this, elements, format)) return;
-    mFragmentDecoder->ScoreStartStopWidths(elements, range, format);
-    const ScanLine line{elements, edges, edgesReversed, lineLength, moduleUnit, tolerateOne, mUseAltImage};
-    LineSequence sequence(*this, line);
+    if (!Prepare(*this, line.elements, format)) return;
+    mFragmentDecoder->ScoreStartStopWidths(line.elements, range, format);
+    LineSequence sequence(*this, line, mUseAltImage);
     if (!sequence.Find(range)) return;
 
     SequenceText text;
+    const Edges& edges = *line.measure.edges;
     if (!ReadSequence(*this, edges, sequence.GetRow().mElements, !edges.empty() && format == BF_CODE_128, text)) return;
     mBarcodeFormat = FormatOfText(*this, text.text);
-    out = MakeScanLineResult(*this, text, lineLength, range);
-    if (mBarcodeFormat & kEanUpcFormats) SetGuardRangesOfLine(*this, elements, edgesReversed, *out);
+    out = MakeScanLineResult(*this, text, line.length, range);
+    if (mBarcodeFormat & kEanUpcFormats) SetGuardRangesOfLine(*this, line, *out);
 }
 
 bool LVXOnedDecoderBase::CollectScanLineUnits(const Elements& elements, int lineLength, uint64_t format,
                                               bool edgesReversed, int moduleUnit) {
     if (!Prepare(*this, elements, format)) return false;
-    const Edges noEdges;
-    const ScanLine line{elements, noEdges, edgesReversed, lineLength, moduleUnit, true, true};
     OnedScanRange range;
-    return LineSequence(*this, line).Find(range);
+    const OnedScanLine line{elements, lineLength, {.edgesReversed = edgesReversed, .moduleUnit = moduleUnit}};
+    return LineSequence(*this, line, true).Find(range);
 }
 
 OVRef<matrixcore::BitMatrix> LVXOnedDecoderBase::WidthsToBitMatrix(const std::vector<int>& moduleCounts) {

@@ -61,8 +61,8 @@ TEST(ScanLineDecoding, DeblurredLinesGiveTheirText) {
             decoder.mHints = &hints;
             OVRef<matrixcore::Result> result;
             OnedScanRange range;
-            decoder.DecodeByScanLine(result, line.elements, hasEdges ? line.edges : LVXOnedDecoderBase::Edges(), false,
-                                     line.length, code.format, range);
+            decoder.DecodeByScanLine(result, {line.elements, line.length, {hasEdges ? &line.edges : &kNoEdges}},
+                                     code.format, range);
             ASSERT_TRUE(result) << code.name << hasEdges;
             EXPECT_EQ(result->text, code.text) << code.name;
             EXPECT_EQ(result->moduleWidths.size(), widths.size()) << code.name;
@@ -84,7 +84,7 @@ TEST(ScanLineDecoding, OtherLinesGiveNothing) {
         LVXOnedDecoder decoder;
         OVRef<matrixcore::Result> result;
         OnedScanRange range;
-        decoder.DecodeByScanLine(result, line.elements, line.edges, false, line.length, BF_CODE_128, range);
+        decoder.DecodeByScanLine(result, {line.elements, line.length, {&line.edges}}, BF_CODE_128, range);
         EXPECT_FALSE(result);
     }
 }
@@ -93,19 +93,10 @@ TEST(ScanLineDecoding, OtherLinesGiveNothing) {
 OVRef<matrixcore::Result> DecodeLines(LVXOnedDecoder& decoder, const std::vector<std::vector<int>>& lines,
                                       uint64_t format, OnedAttempt* attempt) {
     decoder.mBarcodeFormat = format;
-    decoder.GetFragmentDecoder(true)->FillFragmentParams(decoder.mFragmentParams[0], 0, 0);
-    decoder.mFragmentDecoder->FillFragmentParams(decoder.mFragmentParams[1], 1, 0);
-    decoder.Reset(false);
-    decoder.mUseAltImage = true;
-    for (const std::vector<int>& widths : lines) {
-        const OVRef<LVXOnedRowDecoder> row = MakeRowDecoderFromWidths(&decoder, widths, false);
-        decoder.mRows.push_back(row);
-        decoder.mScanRows.push_back(row);
-    }
-    unsigned flags = 0;
-    decoder.MeasureWidthSamples(true, &flags, false, nullptr, false);
-    decoder.mWidthFlags |= flags;
-    decoder.mScanLength /= static_cast<int>(lines.size());
+    decoder.GetFragmentDecoder(true);
+    decoder.FillFragmentParams();
+    decoder.TakeLines(lines, false);
+    decoder.MeasureWidthSamples(true);
     return decoder.DecodeRows(false, attempt);
 }
 

@@ -56,17 +56,12 @@ bool IsAnyLineCutShort(const LVXOnedDecoderBase& decoder) {
 void AddRowsOfZone(LVXOnedDecoder& decoder, SequenceGrowth& growth, bool reverse) {
     constexpr int kLeastHeight = 20;
     constexpr float kLargeModule = 3.0f, kHeights[] = {0.125f, 0.875f, 0.5f};
-    const LVX_CodeArea* area = decoder.mAltCodeArea;
+    const LVX_CodeArea* area = decoder.mSource.area;
     if (!area || !decoder.mAltImagePtr) return;
     if (std::abs(area->GetVertices()[0].y - area->GetVertices()[3].y) <= kLeastHeight) return;
     const int rows = decoder.GetAverageWidthSample(-1) > kLargeModule ? 3 : 1;
     for (int i = 0; i < rows && !decoder.IsSequenceComplete() && !IsTimeUp(decoder.mHints); ++i) {
-        auto row = MakeOVRefOfObject<LVXOnedRowDecoder>(&decoder, decoder.mAltImagePtr, area, reverse, kHeights[i]);
-        row->mRowNumber = decoder.mScanLineCounter++;
-        decoder.mScanRows.push_back(row);
-        decoder.mRows.push_back(row);
-        decoder.MeasureWidthSamples(false, nullptr, false, nullptr, false);
-        decoder.mScanLength = (std::abs(row->mStartPoint.x - row->mEndPoint.x) + decoder.mScanLength + 1) / 2;
+        decoder.AddLineAcrossZone(reverse, kHeights[i]);
         growth.GrowWithNewestRow();
     }
 }
@@ -102,7 +97,7 @@ int MeanLineLength(const LVXOnedDecoderBase::Rows& rows) {
 LinearResultShape MakeShape(LVXOnedDecoderBase& decoder, const OVQuadPoints& corners, bool reverse) {
     LinearResultShape shape{ToResultPoints(corners), static_cast<int>(decoder.GetAverageWidthSample(0)),
                             decoder.mScanLength, 1, 0};
-    LVX_CodeArea* area = decoder.mAltCodeArea;
+    LVX_CodeArea* area = decoder.mSource.area;
     if (!area) return shape;
     area->SetVertices(corners);
     const OVQuadEdges& edges = area->GetEdges();
@@ -131,10 +126,10 @@ OVRef<matrixcore::Result> LVXOnedDecoder::DecodeRows(bool reverse, OnedAttempt* 
     if (!isAnyWhole && !(mBarcodeFormat & BF_GS1_DATABAR) && !IsAnyLineCutShort(*this)) return {};
 
     PairStartStopPatterns(-1);
-    const bool hasBothEnds = mEndRecords[0].unit >= 0 && mEndRecords[3].unit >= 0;
+    const bool hasBothEnds = mEnds[0].position.unit >= 0 && mEnds[3].position.unit >= 0;
     if (!hasBothEnds && mScanRows.size() != kEnoughLines) return {};
     CompleteSequence(*this, reverse);
-    FinishRowCollection(mEndRecords[0], mEndRecords[3], reverse);
+    FinishRowCollection(mEnds[0].position, mEnds[3].position, reverse);
     if (mScanRows.size() > 1) VoteCandidatePatterns();
     if (IsStopRequested()) return {};
     if (attempt) RecordAttempt(*this, *attempt);
@@ -144,7 +139,7 @@ OVRef<matrixcore::Result> LVXOnedDecoder::DecodeRows(bool reverse, OnedAttempt* 
     SequenceText text;
     if (!IsUnitSequencePlausible() || !ReadSequence(*this, {}, {}, false, text)) return {};
     OVQuadPoints corners{};
-    if (mAltCodeArea) {
+    if (mSource.area) {
         LocateResultCorners(corners, static_cast<int>(text.moduleCounts.size()), reverse, text.flag);
         if (mBarcodeFormat == BF_GS1_DATABAR_OMNIDIRECTIONAL && IsTruncated(corners)) {
             mBarcodeFormat = BF_GS1_DATABAR_TRUNCATED;

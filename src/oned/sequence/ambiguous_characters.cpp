@@ -65,11 +65,8 @@ void LVXOnedDecoderBase::CollectUnitPatterns(int& maxCandidates, Ambiguities& am
 
 namespace {
 
-struct Reading {
-    std::string text, rawText;
-    std::vector<int> moduleCounts;
-    int score = 0, meanScore = 0;
-    bool flag = false;
+struct Reading : SequenceText {
+    int meanScore = 0;
     uint64_t format = 0;  // a text may tell that the code is of another one
     std::array<uint8_t, 2> checkCharacters{};
     float confidenceFactor = 1;
@@ -106,8 +103,6 @@ public:
     }
 
 private:
-    static constexpr int kModule = LVXOnedRowDecoder::kModuleUnit;
-
     int WidthAt(int element) const {
         return element >= 0 && element < static_cast<int>(mElements.size()) ? mElements[element].finerLength : 0;
     }
@@ -115,11 +110,11 @@ private:
     int MeasureDeviation(const OnedPattern& pattern, bool& isSwapped) const {
         int deviation = 0;
         for (int i = 0; i < pattern.mElementCount; ++i) {
-            const int width = WidthAt(pattern.mFirstElement + i), expected = kModule * pattern.mValues[i];
+            const int width = WidthAt(pattern.mFirstElement + i), expected = kModuleUnit * pattern.mValues[i];
             deviation += std::abs(width - expected);
             if (width == expected || i + 1 >= pattern.mElementCount) continue;
-            const bool isNextExact = WidthAt(pattern.mFirstElement + i + 1) == kModule * pattern.mValues[i + 1];
-            if (isNextExact && width + expected == 3 * kModule && std::min(width, expected) == kModule) {
+            const bool isNextExact = WidthAt(pattern.mFirstElement + i + 1) == kModuleUnit * pattern.mValues[i + 1];
+            if (isNextExact && width + expected == 3 * kModuleUnit && std::min(width, expected) == kModuleUnit) {
                 isSwapped = true;
                 break;
             }
@@ -195,15 +190,13 @@ private:
 
 }  // namespace
 
-bool LVXOnedDecoderBase::DecodeAmbiguousCharacters(Ambiguities& ambiguities, std::string& text, std::string& rawText,
-                                                   std::vector<int>& moduleCounts, const Edges& edges,
-                                                   int maxCandidates, int& score, bool& flag, bool forceWidthCheck,
-                                                   const Elements& elements) {
+bool LVXOnedDecoderBase::DecodeAmbiguousCharacters(Ambiguities& ambiguities, int maxCandidates, const Edges& edges,
+                                                   const Elements& elements, bool forceWidthCheck, SequenceText& out) {
     if (!mFragmentDecoder) return false;
     const bool checksWidths = !edges.empty() && ((mBarcodeFormat & kEanUpcFormats) || forceWidthCheck);
     const bool isReadFromRows = edges.empty() && elements.empty();
     if (isReadFromRows && IsPartOfLongerCode(*this)) return false;
-    const CombinationSearch search(*this, score);
+    const CombinationSearch search(*this, out.score);
     Reading reading;
     bool isRead = false;
     if (ambiguities.empty()) {
@@ -218,11 +211,7 @@ bool LVXOnedDecoderBase::DecodeAmbiguousCharacters(Ambiguities& ambiguities, std
     if (reading.format != mBarcodeFormat) ChangeDecodedFormat(*this, reading.format);
     std::copy_n(reading.checkCharacters.begin(), 2, mResultMarks);  // the last text tried may have been another
     mConfidenceFactor = reading.confidenceFactor;
-    text = std::move(reading.text);
-    rawText = std::move(reading.rawText);
-    moduleCounts = std::move(reading.moduleCounts);
-    score = reading.score;
-    flag = reading.flag;
+    out = std::move(reading);
     return true;
 }
 

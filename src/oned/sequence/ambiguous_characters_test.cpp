@@ -65,12 +65,8 @@ protected:
     bool Decode(const LVXIFragmentDecoder& fragment, const LVXOnedDecoderBase::Edges& edges = {},
                 const LVXOnedDecoderBase::Elements& elements = {}) {
         decoder.mFragmentDecoder = &fragment;
-        std::string text, rawText;
-        std::vector<int> moduleCounts;
-        int score = 100;
-        bool flag = false;
-        return decoder.DecodeAmbiguousCharacters(ambiguities, text, rawText, moduleCounts, edges, maxCandidates, score,
-                                                 flag, false, elements);
+        SequenceText text;
+        return decoder.DecodeAmbiguousCharacters(ambiguities, maxCandidates, edges, elements, false, text);
     }
 
     LVXOnedDecoderBase decoder;

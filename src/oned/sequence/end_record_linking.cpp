@@ -232,7 +232,7 @@ bool LVXOnedDecoderBase::ResolvePatternConflicts(bool restrict, bool skipStartSi
     const int newest = static_cast<int>(mRows.size()) - 1;
     bool isChanged = false;
     for (int tag = 0; tag < 4; ++tag) {
-        OnedPositionRecord& end = mEndRecords[tag];
+        OnedPositionRecord& end = mEnds[tag].position;
         if (end.unit < 0) {
             if (tag == 0 && PairStartStopPatterns(kForward).first != -1) isChanged = true;
             if (tag == 3 && PairStartStopPatterns(kBackward).second != -1) isChanged = true;
@@ -306,7 +306,7 @@ public:
         OnedFragmentParams& params = mDecoder.GetFragmentParams(isReverseBlock, mEnd.cycle, mEnd.direction);
         if (mFormat & kTelepenFormats) params.elementsPerPattern = mElementCount;
         OnedMatchOptions options = MakeCharacterOptions(mRow);
-        options.heavyWeight = mDecoder.GetCodeArea() && mDecoder.GetCodeArea()->deblurredArea;
+        options.heavyWeight = mDecoder.mSource.area && mDecoder.mSource.area->deblurredArea;
         OnedFragmentContext context = MakeFragmentContext(mRow, params, options);
         ContinousOnedUnit run;
         run.mSegmentCase = GetSegmentCase();
@@ -338,8 +338,8 @@ private:
     bool IsInSecondHalf() const {
         if (!(mFormat & kEanUpcAFormats)) return false;
         const int halfDigits = mFormat == BF_EAN_8 ? 4 : 6;
-        return mEnd.tag == 2 || (mEnd.tag == 0 && mDecoder.mCharacterCounts[0] >= halfDigits) ||
-               (mEnd.tag == 3 && mDecoder.mCharacterCounts[1] < halfDigits);
+        return mEnd.tag == 2 || (mEnd.tag == 0 && mDecoder.mEnds[0].characterCount >= halfDigits) ||
+               (mEnd.tag == 3 && mDecoder.mEnds[3].characterCount < halfDigits);
     }
 
     // Which of a GS1 DataBar symbol's segments comes next.
@@ -374,6 +374,22 @@ void LVXOnedDecoderBase::DecodeContinuousUnit(const OnedPositionRecord& end, LVX
     if (!units || end.tag < 0 || !mFragmentDecoder) return;
     const std::vector<int> read = CharacterBeyondEnd(*this, end, row, expectedElement).Read();
     std::copy_n(read.begin(), std::min<size_t>(read.size(), 2), units);
+}
+
+int LVXOnedDecoderBase::NextElementBeyondEnd(const OnedPositionRecord& end, const LVXOnedRowDecoder& row) {
+    const int unit = end.tag >= 0 ? row.mEndUnits[end.tag] : -1;
+    if (unit < 0) return -1;
+    return end.direction == 1 ? mUnits[unit].mLastElement + 1 : mUnits[unit].mFirstElement - 1;
+}
+
+bool LVXOnedDecoderBase::ComputeElementWindow(const OnedPositionRecord& end, const LVXOnedRowDecoder& row,
+                                              int startElement, int& windowStart, int elementCount) {
+    if (end.direction == 1) {
+        windowStart = startElement + elementCount - 1;
+        return startElement >= windowStart || windowStart > row.mSpanLast;
+    }
+    windowStart = startElement - elementCount + 1;
+    return startElement <= windowStart || windowStart < row.mSpanFirst;
 }
 
 }  // namespace orvane::lvx

@@ -18,21 +18,17 @@ void SequenceGrowth::SeedMiddleGuard() {
     if (!(mDecoder.mBarcodeFormat & kEanUpcAFormats) || mDecoder.mCachedUnit != -1) return;
     const int guard = mDecoder.mCachedUnit = FindAgreedMiddleGuard(mDecoder, -1);
     if (guard < 0) return;
-    mDecoder.mEndRecords[1] = MakeEndRecord(mDecoder, guard, 0, 1);
-    mDecoder.mEndRecords[2] = MakeEndRecord(mDecoder, guard, 1, 2);
+    EndAt(1) = MakeEndRecord(mDecoder, guard, 0, 1);
+    EndAt(2) = MakeEndRecord(mDecoder, guard, 1, 2);
     mHasMiddleGuard = true;
 }
 
 void SequenceGrowth::GrowHalves(bool isLeftDone, bool isRightDone) {
-    OnedPositionRecord* ends = mDecoder.mEndRecords;
-    if (!isLeftDone) mDecoder.DecodeBetweenAnchors(ends[0], ends[1]);
-    if (!isRightDone && !IsTimeUp(mDecoder.mHints)) mDecoder.DecodeBetweenAnchors(ends[2], ends[3]);
+    if (!isLeftDone) mDecoder.DecodeBetweenAnchors(EndAt(0), EndAt(1));
+    if (!isRightDone && !IsTimeUp(mDecoder.mHints)) mDecoder.DecodeBetweenAnchors(EndAt(2), EndAt(3));
 }
 
-void SequenceGrowth::GrowUnlessMet() {
-    const OnedPositionRecord* ends = mDecoder.mEndRecords;
-    GrowHalves(AnchorsMeet(mDecoder, ends[0], ends[1]), AnchorsMeet(mDecoder, ends[2], ends[3]));
-}
+void SequenceGrowth::GrowUnlessMet() { GrowHalves(HaveMet(0, 1), HaveMet(2, 3)); }
 
 void SequenceGrowth::GrowFromMiddleGuard() {
     SeedMiddleGuard();
@@ -40,10 +36,9 @@ void SequenceGrowth::GrowFromMiddleGuard() {
 }
 
 void SequenceGrowth::GrowFromEnds() {
-    OnedPositionRecord* ends = mDecoder.mEndRecords;
-    if (mStart.unit < 0 && ends[0].unit > 0) mStart = ends[0];
-    if (mStop.unit < 0 && ends[3].unit > 0) mStop = ends[3];
-    mDecoder.DecodeBetweenAnchors(ends[0], ends[3]);
+    if (mStart.unit < 0 && EndAt(0).unit > 0) mStart = EndAt(0);
+    if (mStop.unit < 0 && EndAt(3).unit > 0) mStop = EndAt(3);
+    mDecoder.DecodeBetweenAnchors(EndAt(0), EndAt(3));
 }
 
 void SequenceGrowth::GrowWithNewestRow() {
@@ -52,17 +47,14 @@ void SequenceGrowth::GrowWithNewestRow() {
         SeedMiddleGuard();
     }
     if (!mHasMiddleGuard) return;
-    const OnedPositionRecord* ends = mDecoder.mEndRecords;
-    const bool isLeftDone = AnchorsMeet(mDecoder, ends[0], ends[1]);
-    const bool isRightDone = AnchorsMeet(mDecoder, ends[2], ends[3]);
+    const bool isLeftDone = HaveMet(0, 1), isRightDone = HaveMet(2, 3);
     if (mDecoder.ResolvePatternConflicts(true, isLeftDone, isRightDone)) GrowHalves(isLeftDone, isRightDone);
 }
 
 void SequenceGrowth::GrowFromPendingEnds() {
-    OnedPositionRecord* ends = mDecoder.mEndRecords;
     while (!IsTimeUp(mDecoder.mHints) && !mDecoder.IsStopRequested() && mDecoder.PromotePendingEnds()) {
         if (!mHasMiddleGuard) {
-            if (!AnchorsMeet(mDecoder, ends[0], ends[3])) mDecoder.DecodeBetweenAnchors(ends[0], ends[3]);
+            if (!HaveMet(0, 3)) mDecoder.DecodeBetweenAnchors(EndAt(0), EndAt(3));
             SeedMiddleGuard();
         }
         if (mHasMiddleGuard) GrowUnlessMet();
@@ -71,27 +63,12 @@ void SequenceGrowth::GrowFromPendingEnds() {
     mDecoder.AdoptBestAnchorUnits();
 }
 
-int MeasureRowExtent(const LVXOnedDecoderBase::Rows& rows) {
-    int64_t pixels = 0;
-    int count = 0;
-    for (const OVRef<LVXOnedRowDecoder>& row : rows) {
-        if (row->mStartUnit == 0 || row->mStopUnit == 0 || row->mSpanLast < row->mSpanFirst) continue;
-        pixels += std::abs(row->mElements[row->mSpanLast].endX - row->mElements[row->mSpanFirst].startX);
-        ++count;
-    }
-    return count > 0 ? static_cast<int>(pixels / count) : 0;
-}
-
 bool LVXOnedDecoder::MergeRowResults(bool reverse) {
     constexpr int kRows = 3, kRowsOfUncertainCodes = 5;
     constexpr float kSmallModule = 2.0f;
     const bool isUncertain = (mBarcodeFormat & kEanUpcFormats) || GetAverageWidthSample(-1) < kSmallModule;
-    mRowCursor = -1;
-    for (int i = 0; i < (isUncertain ? kRowsOfUncertainCodes : kRows); ++i) NextRowGroup();
-    if (mBarcodeFormat & BF_GS1_DATABAR) {
-        const int extent = MeasureRowExtent(mScanRows);
-        if (extent > 0) mScanLength = extent;
-    }
+    TakeFirstRows(isUncertain ? kRowsOfUncertainCodes : kRows);
+    if (mBarcodeFormat & BF_GS1_DATABAR) MeasureScanLength();
 
     const auto hasToStop = [this] { return IsTimeUp(mHints) || IsStopRequested(); };
     PairStartStopPatterns(-1);

@@ -11,16 +11,11 @@ bool AnchorsMeet(LVXOnedDecoderBase& decoder, const OnedPositionRecord& first, c
 // (side -1) or beside the end where the sequence stands from its start (0) or from its stop (3).
 int FindAgreedMiddleGuard(LVXOnedDecoder& decoder, int side);
 
-// Pixels from the first to the last element of the rows; several segments stand side by side in a GS1 DataBar row. 0
-// without a row that has both ends.
-int MeasureRowExtent(const LVXOnedDecoderBase::Rows& rows);
-
 // Lets the unit sequence grow from its two ends towards each other, and from the middle guard of an EAN/UPC code once
 // the rows agree on one. Stops early when the time is up.
 class SequenceGrowth {
 public:
-    explicit SequenceGrowth(LVXOnedDecoder& decoder)
-        : mDecoder(decoder), mStart(decoder.mEndRecords[0]), mStop(decoder.mEndRecords[3]) {}
+    explicit SequenceGrowth(LVXOnedDecoder& decoder) : mDecoder(decoder), mStart(EndAt(0)), mStop(EndAt(3)) {}
 
     void GrowFromEnds();
     void GrowFromMiddleGuard();  // when there is one
@@ -32,6 +27,8 @@ public:
     const OnedPositionRecord& GetStop() const { return mStop; }
 
 private:
+    OnedPositionRecord& EndAt(int tag) const { return mDecoder.mEnds[tag].position; }
+    bool HaveMet(int tag, int otherTag) const { return AnchorsMeet(mDecoder, EndAt(tag), EndAt(otherTag)); }
     void SeedMiddleGuard();
     void GrowHalves(bool isLeftDone, bool isRightDone);
     void GrowUnlessMet();

@@ -220,7 +220,7 @@ int FindAgreedMiddleGuard(LVXOnedDecoder& decoder, int side) {
     decoder.BuildRowUnitCandidates(candidates, rows, OUK_MIDDLE_GUARD);
     if (candidates.size() < 2) return -1;
     OnedPositionRecord anywhere;
-    return decoder.MatchUnitsAcrossRows(side < 0 ? anywhere : decoder.mEndRecords[side], candidates);
+    return decoder.MatchUnitsAcrossRows(side < 0 ? anywhere : decoder.mEnds[side].position, candidates);
 }
 
 namespace {
@@ -252,8 +252,8 @@ private:
     void StepOntoMiddleGuard() {
         const int digits = HalfDigits(mDecoder.mBarcodeFormat);
         if (digits == 0) return;
-        if (mDecoder.mCharacterCounts[0] == digits) mIsLeftDone = true;
-        if (mDecoder.mCharacterCounts[1] == digits) mIsRightDone = true;
+        if (mDecoder.mEnds[0].characterCount == digits) mIsLeftDone = true;
+        if (mDecoder.mEnds[3].characterCount == digits) mIsRightDone = true;
         int guard = mIsRightDone ? FindAgreedMiddleGuard(mDecoder, 3) : -1;
         const bool isFromStart = guard < 0 && mIsLeftDone;
         if (isFromStart) guard = FindAgreedMiddleGuard(mDecoder, 0);
@@ -274,12 +274,12 @@ private:
         if (first.unit >= 0) {
             mFirst = first;
             mFirst.cycle = first.cycle == 2 ? 0 : first.cycle + 1;
-            if (first.tag == 0) ++mDecoder.mCharacterCounts[0];
+            if (first.tag == 0) ++mDecoder.mEnds[0].characterCount;
         }
         if (second.unit >= 0) {
             mSecond = second;
             mSecond.cycle = second.cycle == 0 ? 2 : second.cycle - 1;
-            if (second.tag == 3) ++mDecoder.mCharacterCounts[1];
+            if (second.tag == 3) ++mDecoder.mEnds[3].characterCount;
         }
         return first.unit >= 0 || second.unit >= 0;
     }
@@ -320,7 +320,7 @@ public:
             // Of an ITF pair the sequence grows on from the character farther inward.
             const bool isEnd = !mIsItf || (tag % 2 == 0) == (i % 2 == 1);
             if (isEnd) {
-                mDecoder.mEndRecords[tag].unit = adopted;
+                mDecoder.mEnds[tag].position.unit = adopted;
                 row->mEndUnits[tag] = row->mSecondEndUnits[tag] = unit;
             }
         }
@@ -370,15 +370,15 @@ private:
     }
 
     bool RunsIntoNextEnd(const OnedUnit& unit, int tag) const {
-        const OnedPositionRecord* ends = mDecoder.mEndRecords;
+        const auto endAt = [this](int place) -> const OnedPositionRecord& { return mDecoder.mEnds[place].position; };
         int next = -1;
-        if (ends[1].unit < 0 && ends[2].unit < 0) {
+        if (endAt(1).unit < 0 && endAt(2).unit < 0) {
             if (tag == 0 || tag == 3) next = 3 - tag;
-        } else if (ends[tag].unit >= 0) {
-            next = ends[tag].direction == 1 ? tag + 1 : tag - 1;
+        } else if (endAt(tag).unit >= 0) {
+            next = endAt(tag).direction == 1 ? tag + 1 : tag - 1;
         }
-        if (next < 0 || next > 3 || ends[next].unit < 0) return false;
-        const OnedUnit& other = mDecoder.mUnits[ends[next].unit];
+        if (next < 0 || next > 3 || endAt(next).unit < 0) return false;
+        const OnedUnit& other = mDecoder.mUnits[endAt(next).unit];
         const long tolerance = std::lround(0.2 * (other.mLastElement - other.mFirstElement));
         const int distance =
             tag % 2 == 0 ? other.mFirstElement - unit.mLastElement : unit.mFirstElement - other.mLastElement;

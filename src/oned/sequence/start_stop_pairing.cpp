@@ -22,23 +22,15 @@ std::pair<int, int> LVXOnedDecoderBase::PairStartStopPatterns(int direction) {
         std::vector<std::pair<int, int>> candidates;
         BuildRowUnitCandidates(candidates, rows, kind);
         if (candidates.size() < 2) return -1;
-        const int unit = MatchUnitsAcrossRows(mEndRecords[tag], candidates);
+        OnedPositionRecord& end = mEnds[tag].position;
+        const int unit = MatchUnitsAcrossRows(end, candidates);
         if (unit < 0) return -1;
-        mEndRecords[tag] = MakeEndRecord(*this, unit, tag == kStartTag ? 1 : 0, tag, 0);
-        SettleEndInRows(mEndRecords[tag]);
+        end = MakeEndRecord(*this, unit, tag == kStartTag ? 1 : 0, tag, 0);
+        SettleEndInRows(end);
         return unit;
     };
     const int start = confirm(startRows, OUK_START, kStartTag);
     return {start, confirm(stopRows, OUK_STOP, kStopTag)};
-}
-
-void LVXOnedDecoderBase::CollectRowsNearPosition(RowGroup& rows, int xPixel, int endIndex) {
-    const int halfModule = static_cast<int>(std::lround(GetAverageWidthSample(-1) * 0.5f));
-    const int tolerance = std::max(halfModule, 1) + 1;
-    for (const OVRef<LVXOnedRowDecoder>& row : mScanRows) {
-        const int x = endIndex == 0 ? row->mStartPoint.x : row->mEndPoint.x;
-        if (std::abs(x - xPixel) < tolerance) rows.push_back({row, -1, -1, endIndex != 0});
-    }
 }
 
 }  // namespace orvane::lvx

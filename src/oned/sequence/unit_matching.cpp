@@ -152,8 +152,8 @@ private:
 
     void Park(const RowUnits& group, int merged) {
         ForEachEnd([&](int end) {
-            mDecoder.mPendingEndUnits[end] = merged;
-            mDecoder.mEndCandidates[end] = group;
+            mDecoder.mEnds[end].pendingUnit = merged;
+            mDecoder.mEnds[end].pendingRows = group;
         });
     }
 
@@ -162,8 +162,7 @@ private:
             for (const OVRef<LVXOnedRowDecoder>& row : mDecoder.mRows) {
                 if (isEndCharacter && mEnd.tag >= 0) row->mEndUnits[end] = -1;
             }
-            mDecoder.mPendingEndUnits[end] = -1;
-            mDecoder.mEndCandidates[end].clear();
+            mDecoder.mEnds[end].DropPending();
             for (const auto& [row, unit] : group) {
                 if (isEndCharacter)
                     mDecoder.mRows[row]->mEndUnits[end] = mDecoder.mRows[row]->mSecondEndUnits[end] = unit;

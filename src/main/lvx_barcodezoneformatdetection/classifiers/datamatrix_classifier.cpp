@@ -16,6 +16,9 @@ constexpr uint32_t kSimilarGroups = BFG_QR | BFG_MICRO_QR | BFG_AZTEC;
 
 bool IsOpen(int status) { return status == DMES_MORE_AFTER || status == DMES_MORE_BEFORE || status == DMES_UNDECIDED; }
 
+// Two edges side by side.
+bool IsFinder(const std::vector<int>& solid) { return solid.size() == 2 && (solid[1] - solid[0]) % 2 == 1; }
+
 template <class Setting>
 bool HasMode(const std::vector<Setting>& modes) {
     return std::any_of(modes.begin(), modes.end(), [](const Setting& setting) { return setting.GetMode() != 0; });
@@ -35,11 +38,6 @@ bool ResistsDeformation(const LVX_BarcodeReaderTaskSetting& task) {
     return stage && HasMode(stage->GetDeformationResistingModes());
 }
 
-bool ComplementsBarcodes(const LVX_BarcodeReaderTaskSetting& task) {
-    const auto* stage = GetStageAs<LVX_ComplementBarcodeStage>(task.GetSection(kDecodingSection));
-    return stage && HasMode(stage->GetBarcodeComplementModes());
-}
-
 }  // namespace
 
 DataMatrixClassifier::DataMatrixClassifier(const OVMatrix* image, LVX_CodeArea* codeArea,
@@ -56,7 +54,7 @@ DataMatrixClassifier::DataMatrixClassifier(const OVMatrix* image, LVX_CodeArea* 
     for (int i = 0; i < 4; ++i) mEdges.emplace_back(DataMatrixEdgeProbe(image, OV_Quad(workArea, i)));
     if (!taskSetting) return;
     mMayBeBent = ResistsDeformation(*taskSetting);
-    mMayBeIncomplete = ComplementsBarcodes(*taskSetting);
+    mMayBeIncomplete = taskSetting->ComplementsBarcodes();
     mReadsEcc000 =
         AnyDataMatrixSpecification(*taskSetting, [](const auto& s) { return s.enableDataMatrixECC000_140 > 0; });
 }
@@ -91,7 +89,9 @@ bool DataMatrixClassifier::TryFinderCorner(int corner) {
     if (CountEdges(DMES_ALTERNATING) < 2) ProbeWithSpecks();
     if (CountEdges(DMES_SOLID) < 2) LookForSolidEdges();
     DropEdgesBesidePaper();
+    if (mMayBeIncomplete) RecognizeShortTimingSide();
     if (mMayBeBent) FollowBentEdges();
+    LookForMeltedTiming();
     return Decide();
 }
 
@@ -219,6 +219,29 @@ void DataMatrixClassifier::DropEdgesBesidePaper() {
     }
 }
 
+// Beside a missing side, a side of eight modules has too few runs left to show a timing pattern by itself. It does with
+// the module size of the other one.
+void DataMatrixClassifier::RecognizeShortTimingSide() {
+    constexpr float kMostModules = 8.5f, kTolerance = 0.5f;
+    constexpr size_t kFewestRuns = 5;
+    const std::vector<int> solid = FindEdges(DMES_SOLID), timing = FindEdges(DMES_ALTERNATING);
+    if (solid.size() != 1 || timing.size() != 1 || (solid[0] + timing[0]) % 2 == 0) return;
+    const int shortSide = (solid[0] + 2) % 4;
+    const float moduleSize = mEdges[timing[0]].probe.finding.moduleSize;
+    if (workArea.GetEdges()[shortSide].GetPixelLength() > kMostModules * moduleSize) return;
+
+    const auto isModule = [=](const SegmentInfo& run) {
+        return std::abs(static_cast<float>(run.length) - moduleSize) <= kTolerance * moduleSize;
+    };
+    for (int distance : mDistances) {
+        const std::vector<SegmentInfo>& runs = mEdges[shortSide].probe.GetTimingRuns(distance);
+        if (runs.size() < kFewestRuns || !std::all_of(runs.begin() + 1, runs.end() - 1, isModule)) continue;
+        mEdges[shortSide].probe.finding.status = DMES_ALTERNATING;
+        mEdges[shortSide].probe.finding.moduleSize = moduleSize;
+        return;
+    }
+}
+
 void DataMatrixClassifier::FollowBentEdges() {
     for (int i = 0; i < 4 && mTimingCount < 2; ++i) {
         DataMatrixEdgeFinding& finding = mEdges[i].probe.finding;
@@ -228,6 +251,21 @@ void DataMatrixClassifier::FollowBentEdges() {
         finding.status = DMES_ALTERNATING;
         finding.moduleSize = walk.GetModuleSize();
         ++mTimingCount;
+    }
+}
+
+// Opposite a whole finder, less of a timing pattern will do. The search for better edges goes on.
+void DataMatrixClassifier::LookForMeltedTiming() {
+    mIsTimingMelted = false;
+    const std::vector<int> solid = FindEdges(DMES_SOLID);
+    if (!IsFinder(solid)) return;
+    const int lastOfFinder = solid[1] - solid[0] == 1 ? solid[1] : solid[0];
+    for (const int edgesOn : {1, 2}) {
+        Edge& edge = mEdges[(lastOfFinder + edgesOn) & 3];
+        if (edge.GetStatus() == DMES_ALTERNATING) continue;
+        mIsTimingMelted |= std::any_of(mDistances.begin(), mDistances.end(), [&](int distance) {
+            return edge.probe.FindMeltedTiming(distance, edgesOn == 1);
+        });
     }
 }
 
@@ -246,8 +284,7 @@ bool DataMatrixClassifier::Decide() {
     if (mReadsEcc000) mCodeArea->ecc000Enabled = true;
     const bool isOddSquare = mReadsEcc000 && !timing.empty() && IsOddSquare();
 
-    const bool hasFinder = solid.size() == 2 && (solid[1] - solid[0]) % 2 == 1;
-    if (hasFinder ? !AcceptFinder(solid, timing) : !AcceptWithoutFinder(solid, timing)) return false;
+    if (IsFinder(solid) ? !AcceptFinder(solid, timing) : !AcceptWithoutFinder(solid, timing)) return false;
     if (isOddSquare) mCodeArea->ecc000Candidate = true;
     mCodeArea->edgeStatesKnown = false;
     return true;
@@ -286,7 +323,7 @@ bool DataMatrixClassifier::AcceptFinder(const std::vector<int>& solid, std::vect
         for (int edge : *edges) confidence += MathUtils::truncate(probeOf(edge).finding.score) / 4;
     }
     formats.SetConfidence(BFG_DATAMATRIX, static_cast<uint8_t>(std::max(confidence, 0)));
-    if (timing.size() == 2) {
+    if (timing.size() == 2 && !mIsTimingMelted) {
         formats.confirmedGroups |= BFG_DATAMATRIX;
         CompareTimingModules(timing[0], timing[1]);
     } else {

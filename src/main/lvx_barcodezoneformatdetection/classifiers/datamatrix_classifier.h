@@ -40,7 +40,9 @@ private:
     void ProbeWithSpecks();
     void LookForSolidEdges();
     void DropEdgesBesidePaper();
+    void RecognizeShortTimingSide();
     void FollowBentEdges();
+    void LookForMeltedTiming();
 
     bool Decide();
     bool AcceptFinder(const std::vector<int>& solid, std::vector<int> timing);
@@ -60,6 +62,7 @@ private:
     std::vector<Edge> mEdges;
     Mode mMode = DataMatrixEdgeProbe::kWithoutSpecks;
     int mTimingCount = 0;  // findings of timing patterns, over all tries
+    bool mIsTimingMelted = false;
     bool mMayBeBent = false, mMayBeIncomplete = false, mReadsEcc000 = false;
 };
 

@@ -4,6 +4,7 @@
 
 #include <opencv2/imgproc.hpp>
 
+#include "main/lvx_barcodezoneformatdetection/classifiers/datamatrix_melted_timing.h"
 #include "settings/barcode_stages.h"
 #include "testing/symbol_zone.h"
 
@@ -47,6 +48,24 @@ TEST(AlternatingRuns, AreJudgedByTheirLengths) {
             << c.name;
         EXPECT_EQ(moduleSize, c.moduleSize) << c.name;
         EXPECT_EQ(score, c.score) << c.name;
+    }
+}
+
+TEST(MeltedTiming, IsFoundByThePlacesOfItsModules) {
+    struct Case {
+        const char* name;
+        std::vector<int> lengths;
+        float moduleSize;
+    };
+    for (const Case& c : std::vector<Case>{
+             {"light modules melted", {8, 8, 9, 7, 24, 8, 8, 8, 7, 25, 8, 8}, 8},
+             {"dark modules melted", {9, 7, 8, 24, 7, 9, 8, 24, 8, 8, 8, 8}, 8},
+             {"data", {8, 8, 16, 8, 8, 16, 24, 8, 16, 16, 8, 8}, 0},
+             {"too few left", {8, 40, 8, 24, 8, 8}, 0},
+         }) {
+        std::vector<SegmentInfo> runs = RunsOf(c.lengths);
+        for (size_t i = 0; i < runs.size(); i += 2) runs[i].colour = 255;
+        EXPECT_NEAR(MeasureMeltedTiming(runs), c.moduleSize, 0.1) << c.name;
     }
 }
 

@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <numeric>
 
+#include "main/lvx_barcodezoneformatdetection/classifiers/datamatrix_melted_timing.h"
 #include "oned/rows/run_profile_helpers.h"
 #include "platform/base/mathutils.h"
 
@@ -273,6 +274,20 @@ bool DataMatrixEdgeProbe::IsBandOutsideClear() {
         clearLines += MeasureInkRatio(-i * step, mMode, &isInsideImage) < kMostInk && isInsideImage;
     }
     return clearLines >= kClearLines;
+}
+
+const std::vector<SegmentInfo>& DataMatrixEdgeProbe::GetTimingRuns(int distance) {
+    return GetLine(distance, DMES_ALTERNATING, kWithoutSpecks).GetSegmentInfoVector();
+}
+
+bool DataMatrixEdgeProbe::FindMeltedTiming(int distance, bool startsAtFinder) {
+    Runs runs = GetTimingRuns(distance);
+    if (!startsAtFinder) std::reverse(runs.begin(), runs.end());
+    const float moduleSize = MeasureMeltedTiming(runs);
+    if (moduleSize == 0) return false;
+    finding.status = DMES_ALTERNATING;
+    finding.moduleSize = moduleSize;
+    return true;
 }
 
 const OV_BinaryImageProbeLine* DataMatrixEdgeProbe::GetFarthestTimingLine() const {

@@ -3,77 +3,80 @@
 #include <algorithm>
 #include <cmath>
 #include <cstddef>
+#include <numeric>
 
 #include "platform/base/mathutils.h"
 
 namespace orvane::lvx {
 namespace {
 
-constexpr int kUnreadable = -1;
-constexpr int kInk = 255;
+constexpr uint8_t kInk = 255;
 
 float ShareOf(int part, int whole) { return whole > 0 ? static_cast<float>(part) / whole : 0.0f; }
 
-// Reads `count` positions; `valueAt` answers kUnreadable for those that don't count.
-template <class ValueAt>
-void Measure(int count, bool collectRuns, ValueAt valueAt, NeighbourRecord& record) {
-    constexpr size_t kUsualRuns = 64;
+// Counts in bytes first: that way many pixels are tested at a time.
+template <class Test>
+int CountPlaces(int begin, int end, Test test) {
+    constexpr int kMostInByte = 255;
+    int count = 0;
+    while (begin < end) {
+        const int stop = std::min(end, begin + kMostInByte);
+        uint8_t part = 0;
+        for (; begin < stop; ++begin) part += test(begin);
+        count += part;
+    }
+    return count;
+}
+
+// The part of a line that lies in the image.
+struct ReadableSpan {
+    int begin, end;
+};
+
+std::vector<int> MeasureRuns(const uint8_t* values, ReadableSpan span, int count, int runCount) {
+    std::vector<int> ends(runCount);
+    int run = 0;
+    for (int i = span.begin + 1; i < span.end; ++i) {
+        ends[run] = i;
+        run += values[i] != values[i - 1];
+    }
+    ends.back() = count;
+    std::adjacent_difference(ends.begin(), ends.end(), ends.begin());
+    return ends;
+}
+
+// The values outside of the span are no ink.
+void Measure(const uint8_t* values, int count, ReadableSpan span, bool collectRuns, NeighbourRecord& record) {
     const int half = (count + 1) / 2, third = count / 3;
-    if (collectRuns) record.runLengths.reserve(kUsualRuns);
-    int previous = kUnreadable, runStart = 0;
-    int64_t runSum = 0;
-    const auto closeRun = [&](int end) {
-        ++record.runCount;
-        runSum += end - runStart;
-        if (collectRuns) record.runLengths.push_back(end - runStart);
-        runStart = end;
+    const auto countInk = [=](int begin, int end) {
+        return CountPlaces(begin, end, [=](int i) { return values[i] == kInk; });
     };
+    const int middle = countInk(count - half, half);  // a pixel or none
+    const int beforeMiddle = countInk(third, count - half), behindMiddle = countInk(half, count - third);
+    record.firstThirdInk = countInk(0, third);
+    record.middleThirdInk = beforeMiddle + middle + behindMiddle;
+    record.lastThirdInk = countInk(count - third, count);
+    record.firstHalfInk = record.firstThirdInk + beforeMiddle + middle;
+    record.secondHalfInk = middle + behindMiddle + record.lastThirdInk;
+    record.ink = record.firstThirdInk + record.middleThirdInk + record.lastThirdInk;
 
-    // Between these places nothing has to be told apart but ink and its changes.
-    const auto walk = [&](int begin, int end) {
-        int ink = 0;
-        for (int i = begin; i < end; ++i) {
-            const int value = valueAt(i);
-            if (value == kUnreadable) continue;
-            ink += value == kInk;
-            if (value == previous) continue;
-            if (previous == kUnreadable) {
-                record.firstValue = value;
-            } else {
-                closeRun(i);
-                record.firstHalfChanges += i < half;
-                record.secondHalfChanges += i > half;
-            }
-            previous = value;
-        }
-        record.ink += ink;
-        return record.ink;
+    const auto countChanges = [=](int begin, int end) {
+        return CountPlaces(std::max(begin, span.begin + 1), std::min(end, span.end),
+                           [=](int i) { return values[i] != values[i - 1]; });
     };
-    record.firstThirdInk = walk(0, third);
-    const int inkBeforeSecondHalf = walk(third, count - half);
-    record.firstHalfInk = walk(count - half, half);
-    record.middleThirdInk = walk(half, count - third) - record.firstThirdInk;
-    record.lastThirdInk = walk(count - third, count) - record.firstThirdInk - record.middleThirdInk;
-    record.secondHalfInk = record.ink - inkBeforeSecondHalf;
-    closeRun(count);
-    ++record.secondHalfChanges;
+    constexpr int kEndOfLine = 1;  // counts as a change
+    record.firstHalfChanges = countChanges(0, half);
+    record.secondHalfChanges = countChanges(half + 1, count) + kEndOfLine;
+    record.runCount = record.firstHalfChanges + countChanges(half, half + 1) + record.secondHalfChanges;
+    record.meanRunLength = static_cast<float>(count) / record.runCount;
+    if (collectRuns) record.runLengths = MeasureRuns(values, span, count, record.runCount);
+    if (span.begin < span.end) record.firstValue = values[span.begin];
 
-    record.meanRunLength = static_cast<float>(runSum) / record.runCount;
     record.firstHalfRatio = ShareOf(record.firstHalfInk, half);
     record.secondHalfRatio = ShareOf(record.secondHalfInk, half);
     record.firstThirdRatio = ShareOf(record.firstThirdInk, third);
     record.middleThirdRatio = ShareOf(record.middleThirdInk, third);
     record.lastThirdRatio = ShareOf(record.lastThirdInk, third);
-}
-
-OVPoint_<int> Shifted(OVPoint_<int> point, int axis, int offset) {
-    point[axis] += offset;
-    return point;
-}
-
-int ReadPixel(const OVMatrix& image, const OVPoint_<int>& listed, int axis, int offset) {
-    const OVPoint_<int> point = Shifted(listed, axis, offset);
-    return image.isValidPoint(point) ? image.ptr(point.y)[point.x] : kUnreadable;
 }
 
 }  // namespace
@@ -124,6 +127,7 @@ void BdProbeLineWithNeighbour::Pixelate() {
     if (!mPixels.empty()) return;
     mPixelStep = (GetPixelLength() >> 8) + 1;
     OV_LineSegmentEnhanced::Pixelate(mPixels, 0, mPixelStep);
+    mValues.resize(mPixels.size());
 }
 
 void BdProbeLineWithNeighbour::ComputeNeededRecords() {
@@ -145,20 +149,19 @@ void BdProbeLineWithNeighbour::ComputeRecord(int index) {
     record.end = moved(mSecond);
     mComputed[index] = true;
 
-    const auto isInside = [&](const OVPoint_<int>& p) { return mImage->isValidPoint(Shifted(p, mAxis, offset)); };
-    const OVPoint_<int>* const pixels = mPixels.data();
-    if (mPixels.empty() || !isInside(mPixels.front()) || !isInside(mPixels.back())) {
-        Measure(
-            GetPixelCount(), mCollectRuns, [&](int i) { return ReadPixel(*mImage, pixels[i], mAxis, offset); }, record);
-        return;
-    }
-    // What lies between two places in the image lies there too.
-    const uint8_t* const values = mImage->ptr(0);
+    const auto isOutside = [&](OVPoint_<int> pixel) {
+        pixel[mAxis] += offset;
+        return !mImage->isValidPoint(pixel);
+    };
+    ReadableSpan span{0, GetPixelCount()};
+    while (span.begin < span.end && isOutside(mPixels[span.begin])) mValues[span.begin++] = 0;
+    while (span.begin < span.end && isOutside(mPixels[span.end - 1])) mValues[--span.end] = 0;
+
+    const uint8_t* const image = mImage->ptr(0);
     const auto step = static_cast<std::ptrdiff_t>(mImage->GetStep());
     const std::ptrdiff_t shift = mAxis == 1 ? offset * step : offset;
-    Measure(
-        GetPixelCount(), mCollectRuns, [=](int i) { return int(values[pixels[i].y * step + pixels[i].x + shift]); },
-        record);
+    for (int i = span.begin; i < span.end; ++i) mValues[i] = image[mPixels[i].y * step + mPixels[i].x + shift];
+    Measure(mValues.data(), GetPixelCount(), span, mCollectRuns, record);
 }
 
 int BdProbeLineWithNeighbour::GetRecordIndex(int offsetPixels) {
@@ -175,14 +178,18 @@ int BdProbeLineWithNeighbour::GetRecordIndex(int offsetPixels) {
 }
 
 NeighbourRecord BdProbeLineWithNeighbour::MeasureBand(const std::vector<int>& indexes) const {
-    NeighbourRecord record;
-    const auto anyInk = [&](int i) {
-        const bool hasInk = std::any_of(indexes.begin(), indexes.end(), [&](int index) {
-            return ReadPixel(*mImage, mPixels[i], mAxis, mOffsets[index] * mOutward) == kInk;
+    const auto hasInk = [&](const OVPoint_<int>& pixel) {
+        return std::any_of(indexes.begin(), indexes.end(), [&](int index) {
+            OVPoint_<int> point = pixel;
+            point[mAxis] += mOffsets[index] * mOutward;
+            return mImage->isValidPoint(point) && mImage->ptr(point.y)[point.x] == kInk;
         });
-        return hasInk ? kInk : kUnreadable;
     };
-    Measure(GetPixelCount(), mCollectRuns, anyInk, record);
+    std::vector<uint8_t> values(mPixels.size());
+    std::transform(mPixels.begin(), mPixels.end(), values.begin(),
+                   [&](const OVPoint_<int>& pixel) { return hasInk(pixel) ? kInk : 0; });
+    NeighbourRecord record;
+    Measure(values.data(), GetPixelCount(), {0, GetPixelCount()}, false, record);
     return record;
 }
 

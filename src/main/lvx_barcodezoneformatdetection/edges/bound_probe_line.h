@@ -61,7 +61,7 @@ public:
     int GetRecordIndex(int offsetPixels);  // measured, and added when it is new
     bool IsComputed(int index) const { return mComputed[index]; }
     const NeighbourRecord& GetRecord(int index) const { return mRecords[index]; }
-    // Ink at a position when any of these lines has it there; positions without ink don't count at all.
+    // Ink at a position when any of these lines has it there.
     NeighbourRecord MeasureBand(const std::vector<int>& indexes) const;
 
     int GetWidth() const { return mWidth; }            // units from the line to the outer measure
@@ -95,7 +95,8 @@ private:
     int mUnit = 1;  // pixels
     int mPixelStep = 1;
     std::vector<OVPoint_<int>> mPixels;
-    std::vector<int> mOffsets;  // pixels
+    std::vector<uint8_t> mValues;  // of the pixels last read
+    std::vector<int> mOffsets;     // pixels
     std::vector<NeighbourRecord> mRecords;
     std::vector<bool> mNeeded, mComputed;
 };

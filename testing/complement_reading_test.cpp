@@ -68,5 +68,27 @@ TEST(ComplementMode, ReadsCodesWithACoveredCornerOrEdge) {
     }
 }
 
+// Neither the finder nor a dense upright block shows them.
+TEST(ComplementMode, ReadsTurnedRectanglesWithoutASolidSide) {
+    PageReader reader(MakeSettingsWithComplement({"BCM_SKIP", "BCM_GENERAL"}));
+    std::mt19937 random(TestSeed(4));
+    for (const char* version : {"--vers=25", "--vers=26", "--vers=27", "--vers=28", "--vers=29", "--vers=30"}) {
+        const DrawnSymbol symbol = DrawSymbol({"71", "Side", {version}});
+        ASSERT_FALSE(symbol.modules.empty()) << symbol.error;
+        const int rows = symbol.modules.rows, columns = symbol.modules.cols;
+        for (const cv::Rect& side : {cv::Rect(0, 0, 1, rows), cv::Rect(0, rows - 1, columns, 1)}) {
+            DrawnSymbol covered = symbol;
+            covered.modules = symbol.modules.clone();
+            covered.modules(side) = 255;
+            for (double degrees : {25, 65, 160, 250}) {
+                const cv::Mat picture = MakePicture(covered, {.modulePixels = 8, .degrees = degrees}, random).image;
+                const std::vector<ReadCode> codes = reader.Read(picture);
+                ASSERT_EQ(codes.size(), 1u) << version << " without " << side << " at " << degrees;
+                EXPECT_EQ(codes[0].text, "Side") << version << " without " << side << " at " << degrees;
+            }
+        }
+    }
+}
+
 }  // namespace
 }  // namespace orvane::testing

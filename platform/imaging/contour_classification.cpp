@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <iterator>
 #include <memory>
+#include <utility>
 
 #include "platform/base/threadpoolmanager.h"
 #include "platform/imaging/bar_blocks.h"
@@ -32,8 +33,8 @@ struct SortedContours {
 
 class ContourSorter {
 public:
-    ContourSorter(const ContourScene& scene, uint64_t formats, float minDataMatrixRatio)
-        : mScene(scene), mFormats(formats), mMinDataMatrixRatio(minDataMatrixRatio) {}
+    ContourSorter(const ContourScene& scene, uint64_t formats, float minDataMatrixRatio, bool mayLackSides)
+        : mScene(scene), mFormats(formats), mMinDataMatrixRatio(minDataMatrixRatio), mMayLackSides(mayLackSides) {}
 
     bool Wants(uint64_t formats) const { return mFormats == 0 || (mFormats & formats) != 0; }
 
@@ -49,18 +50,14 @@ public:
         const ContourMeasure measure = MeasureContour(mScene, contour, hull);
         if (const std::optional<Bar> bar = FindBar(mScene, measure)) {
             out.bars.push_back(*bar);
+            // What is left of a finder may be a side that no dark module joins.
+            if (mMayLackSides) AppendSolidBlob(measure, FindSides(contour, hull), out);
             return;
         }
         if (measure.length < kLeastLengthOfOthers) return;
         out.otherBlobs.push_back(measure);
-        const std::vector<StraightSide> sides =
-            FindStraightSides(mScene.points[contour], hull, LeastShareOfSide(mMinDataMatrixRatio));
-        if (Wants(kDataMatrix)) {
-            std::vector<SolidCorner> corners = FindSolidCorners(sides, measure.length, mMinDataMatrixRatio);
-            if (!corners.empty()) {
-                out.solidBlobs.push_back({contour, measure.length, measure.width, std::move(corners)});
-            }
-        }
+        const std::vector<StraightSide> sides = FindSides(contour, hull);
+        AppendSolidBlob(measure, sides, out);
         if (const std::optional<CodeConnBlock> column = FindMarkedBlock(mScene, measure, sides)) {
             out.columns.push_back(*column);
         } else if (Wants(kMicroPdf417AndComposite)) {
@@ -69,9 +66,25 @@ public:
     }
 
 private:
+    std::vector<StraightSide> FindSides(int32_t contour, const std::vector<int32_t>& hull) const {
+        return FindStraightSides(mScene.points[contour], hull, LeastShareOfSide(mMinDataMatrixRatio));
+    }
+
+    void AppendSolidBlob(const ContourMeasure& measure, const std::vector<StraightSide>& sides,
+                         SortedContours& out) const {
+        if (!Wants(kDataMatrix)) return;
+        std::vector<SolidCorner> corners = FindSolidCorners(sides, measure.length, mMinDataMatrixRatio);
+        std::vector<StraightSide> loneSides;
+        if (mMayLackSides) loneSides = FindSolidSides(sides);
+        if (corners.empty() && loneSides.empty()) return;
+        out.solidBlobs.push_back(
+            {measure.contour, measure.length, measure.width, std::move(corners), std::move(loneSides)});
+    }
+
     const ContourScene& mScene;
     uint64_t mFormats;
     float mMinDataMatrixRatio;
+    bool mMayLackSides;
 };
 
 SortedContours SortSlice(const OVContourImg& image, const ContourSorter& sorter, int begin, int end) {
@@ -124,6 +137,8 @@ const SolidBlob* OVContourImg::FindSolidBlob(int32_t contour) const {
 }
 
 void OVContourImg::ClassifyContours(float minDataMatrixRatio) {
+    const std::pair request(formatMask, minDataMatrixRatio);
+    if (std::exchange(mClassifiedFor, request) == request) return;
     for (auto* blocks : {&linearPdf417Blocks, &smallBlocks, &qrBlocks, &aztecBlocks, &dataBarBlocks, &maxiCodeBlocks}) {
         blocks->clear();
     }
@@ -132,7 +147,7 @@ void OVContourImg::ClassifyContours(float minDataMatrixRatio) {
     if (GetContourSet().empty()) return;
 
     const ContourScene scene(*GetBinaryImage(), GetTracedContours());
-    const ContourSorter sorter(scene, formatMask, minDataMatrixRatio);
+    const ContourSorter sorter(scene, formatMask, minDataMatrixRatio, mayLackSides);
     SortedContours sorted = SortInParallel(*this, sorter, mThreads);
     DropNoise(sorted.bars);
     for (const Bar& bar : sorted.bars) (IsSmallBar(bar) ? smallBlocks : linearPdf417Blocks).push_back(bar.block);

@@ -10,6 +10,8 @@ namespace orvane {
 namespace {
 
 constexpr double kUsualShortArm = 0.2;
+// Pixels of a slanted side leave half of a short line's places untouched.
+constexpr double kLeastContact = 0.48;
 
 double LeastShareOfShortArm(float minRatio) {
     constexpr double kRatioTolerance = 0.8;
@@ -40,8 +42,6 @@ std::vector<StraightSide> JoinStraightPieces(std::vector<StraightSide> sides) {
 double LeastShareOfSide(float minRatio) { return std::min(kUsualShortArm, LeastShareOfShortArm(minRatio)); }
 
 std::vector<SolidCorner> FindSolidCorners(const std::vector<StraightSide>& pieces, double blobLength, float minRatio) {
-    // Pixels of a slanted side leave half of a short line's places untouched.
-    constexpr double kLeastContact = 0.48;
     constexpr double kLargestCosine = 0.5, kLeastBlobLength = 14;
     constexpr double kLeastLongArm = 0.6;
     std::vector<SolidCorner> corners;
@@ -60,6 +60,12 @@ std::vector<SolidCorner> FindSolidCorners(const std::vector<StraightSide>& piece
         if (CrossLines(first.start, u, second.start, v, corner.corner)) corners.push_back(corner);
     }
     return corners;
+}
+
+std::vector<StraightSide> FindSolidSides(const std::vector<StraightSide>& pieces) {
+    std::vector<StraightSide> sides = JoinStraightPieces(pieces);
+    std::erase_if(sides, [](const StraightSide& side) { return side.contact < kLeastContact; });
+    return sides;
 }
 
 }  // namespace orvane

@@ -16,6 +16,7 @@ namespace orvane __attribute__((visibility("default"))) {
         int32_t contour;
         double length, width;  // of its rectangle
         std::vector<SolidCorner> corners;
+        std::vector<StraightSide> loneSides;  // solid ones, where codes may lack the other one
     };
 
     // Shorter sides, as a share of the longest, can't belong to an L. `minRatio` is the smallest share of rows to
@@ -25,5 +26,6 @@ namespace orvane __attribute__((visibility("default"))) {
     // `blobLength` is the longer side of the blob's rectangle.
     std::vector<SolidCorner> FindSolidCorners(const std::vector<StraightSide>& sides, double blobLength,
                                               float minRatio);
+    std::vector<StraightSide> FindSolidSides(const std::vector<StraightSide>& sides);
 
 }  // namespace orvane

@@ -45,7 +45,7 @@ LVXOnedDecoderBase::LVXOnedDecoderBase(ScanSource source) : LVXOnedDecoderBase()
 void LVXOnedDecoderBase::SeedUnitSequence() {
     int index = -1;
     NewUnit(index).mLastElement = kFineRowLength;
-    mUnitSequence.push_back(index);
+    mUnitSequence.assign(1, index);
 }
 
 void LVXOnedDecoderBase::ForgetEnds() {
@@ -76,6 +76,11 @@ const LVXIFragmentDecoder* LVXOnedDecoderBase::GetFragmentDecoder(bool refresh) 
     const bool isNamedByText = (mBarcodeFormat & BF_CODE_32) || mBarcodeFormat == kTelepenFormats;
     if (!isNamedByText && FindLinearFormat(mBarcodeFormat)) mFragmentDecoder = SelectFragmentDecoder(mBarcodeFormat);
     return mFragmentDecoder;
+}
+
+void LVXOnedDecoderBase::FillFragmentParams() {
+    mFragmentDecoder->FillFragmentParams(mFragmentParams[0], 0, 0);
+    if (mBarcodeFormat & kEanUpcAFormats) mFragmentDecoder->FillFragmentParams(mFragmentParams[1], 1, 0);
 }
 
 OnedFragmentParams& LVXOnedDecoderBase::GetFragmentParams(bool reverse, int segmentCase, int finderCase) {
@@ -122,21 +127,6 @@ float LVXOnedDecoderBase::GetRelativeModuleSize() {
 
 const OVMatrix* LVXOnedDecoderBase::GetImage() const {
     return mUseAltImage && mAltImagePtr ? mAltImagePtr : mSource.image.get();
-}
-
-const float* LVXOnedDecoderBase::GetInkSpread() {
-    if (mWidths.inkSpread[0] <= 0) AverageElementWidths();
-    if (mWidths.relativeInkSpread[0] <= 0 && mScanLength > 0) {
-        for (int side = 0; side < 2; ++side) {
-            mWidths.relativeInkSpread[side] = static_cast<int>(mWidths.inkSpread[side] / mScanLength * kFineRowLength);
-        }
-    }
-    return mWidths.inkSpread;
-}
-
-const int* LVXOnedDecoderBase::GetRelativeInkSpread() {
-    GetInkSpread();
-    return mWidths.relativeInkSpread;
 }
 
 }  // namespace orvane::lvx

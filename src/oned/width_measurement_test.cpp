@@ -57,8 +57,8 @@ struct PreparedZone {
         decoder->mBarcodeFormat = format;
         decoder->mMinQuietZone = 4;
         decoder->mScanLength = zone->binary->GetCols();
-        decoder->GetFragmentDecoder(true)->FillFragmentParams(decoder->mFragmentParams[0], 0, 0);
-        decoder->mFragmentDecoder->FillFragmentParams(decoder->mFragmentParams[1], 1, 0);
+        decoder->GetFragmentDecoder(true);
+        decoder->FillFragmentParams();
         decoder->PlanScanRows();
     }
     testing::SymbolPicture picture;
@@ -146,10 +146,10 @@ TEST(NoisyRows, SpecksAreClosedInTheWholeImage) {
     prepared.SetUp(BF_CODE_128);
     LVXOnedDecoderBase& decoder = *prepared.decoder;
     decoder.BuildScanRowDecoders(false, 0);
-    ASSERT_TRUE(decoder.DetectNoisyRows());
-    EXPECT_TRUE(decoder.ArePlannedRowsNoisy(0));
-    decoder.CleanRowsByMorphology(false, 0);
-    EXPECT_FALSE(decoder.DetectNoisyRows());
+    ASSERT_TRUE(AreScanRowsNoisy(decoder));
+    EXPECT_TRUE(ArePlannedRowsNoisy(decoder, 0));
+    CleanRowsByMorphology(decoder, false, 0);
+    EXPECT_FALSE(AreScanRowsNoisy(decoder));
     EXPECT_EQ(decoder.mSource.image->GetRows(), prepared.picture.image.rows);
     EXPECT_EQ(decoder.mScanRows.size(), decoder.mPlannedRows.size());
 
@@ -159,7 +159,7 @@ TEST(NoisyRows, SpecksAreClosedInTheWholeImage) {
     DecodeHints hints;
     hints.contourImage = MakeOVRefOfObject<OVContourImg>(0, source.get(), 1);
     decoder.mHints = &hints;
-    decoder.CleanRowsByMorphology(false, 0);
+    CleanRowsByMorphology(decoder, false, 0);
     EXPECT_EQ(decoder.mSource.image->GetRows(), prepared.picture.image.rows);
     EXPECT_TRUE(decoder.mScanRows.empty());
 

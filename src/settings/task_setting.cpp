@@ -1,5 +1,6 @@
 #include "settings/task_setting.h"
 
+#include <algorithm>
 #include <climits>
 
 #include "platform/base/errorcodes.h"
@@ -204,6 +205,12 @@ const std::vector<const char*>& LVX_BarcodeReaderTaskSetting::GetResourceNames()
         }
     }
     return OV_TaskSettingBase::GetResourceNames();
+}
+
+bool LVX_BarcodeReaderTaskSetting::ComplementsBarcodes() const {
+    const auto* stage = GetComplementBarcodeStage(GetSection(BarcodeDecodingSection::kSectionType));
+    return stage && std::any_of(stage->GetBarcodeComplementModes().begin(), stage->GetBarcodeComplementModes().end(),
+                                [](const BarcodeComplementModeSetting& mode) { return mode.GetMode() != BCM_SKIP; });
 }
 
 OVRef<OV_SectionBase> LVX_BarcodeReaderTaskSetting::CreateSection(int sectionType, int) {

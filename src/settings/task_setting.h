@@ -38,6 +38,7 @@ public:
     int GetExpectedBarcodesCount() const { return expectedBarcodesCount; }  // 0 = no limit
     const std::vector<DPMCodeReadingModeSetting>& GetDPMCodeReadingModes() const { return dpmCodeReadingModes; }
     const std::vector<TextResultOrderModeSetting>& GetTextResultOrderModes() const { return textResultOrderModes; }
+    bool ComplementsBarcodes() const;  // reads incomplete codes, too
 
     // The named ones first, then the two defaults: never empty. A format is governed by the first one that has it.
     const std::vector<LVX_BarcodeFormatSpecification*>& GetFormatSpecifications() const;

@@ -264,6 +264,7 @@ void LocateByConnectedBlocks(DP_CandidateBarcodeZones& zones) {
     if (!zones.contourImage || !binary) return;
     EnsureZoneTransform(zones);
     zones.contourImage->formatMask = zones.formats;
+    zones.contourImage->mayLackSides = zones.taskSetting && zones.taskSetting->ComplementsBarcodes();
     zones.contourImage->ClassifyContours(zones.sizeSettings->minDataMatrixRatio);
     ConnectedBlocksSearch(zones, binary).Run();
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/base/ovpoint.h"
 #include "platform/imaging/ov_matrix.h"
 
 namespace orvane::lvx {
@@ -8,5 +9,9 @@ namespace orvane::lvx {
 inline bool IsBarPixel(const OVMatrix& image, int x, int y) {
     return x >= 0 && y >= 0 && x < image.GetCols() && y < image.GetRows() && image.ptr(y)[x] == 255;
 }
+
+// Whether a line between two rows runs along one bar. `isThin`: a bar of a pixel or two wanders beside the line without
+// being interrupted.
+bool IsLineMostlyBar(const OVMatrix& image, OVPoint_<int> a, OVPoint_<int> b, bool isThin);
 
 }  // namespace orvane::lvx

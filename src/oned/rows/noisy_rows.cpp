@@ -33,6 +33,13 @@ int CountElements(const uint8_t* row, int firstX, int lastX) {
     return count;
 }
 
+// First and last; none when the last one is the lower.
+ColumnRange GetReadColumns(const LVXOnedDecoderBase& decoder) {
+    const int last = decoder.mSource.image->GetCols() - 1;
+    if (!decoder.mAddOnRange) return {0, last};
+    return {std::max(decoder.mAddOnRange->first, 0), std::min(decoder.mAddOnRange->last, last)};
+}
+
 // Most rows are crowded, and they don't agree on the number of their elements.
 bool AreNoisy(const std::vector<int>& counts, int usualLimit) {
     constexpr int kFewRows = 6;
@@ -71,44 +78,42 @@ void SmoothCountProfile(const int* input, int* output, int count, int radius, fl
     }
 }
 
-bool LVXOnedDecoderBase::DetectNoisyRows() const {
+bool AreScanRowsNoisy(const LVXOnedDecoderBase& decoder) {
     std::vector<int> counts;
-    for (const OVRef<LVXOnedRowDecoder>& row : mScanRows) counts.push_back(CountElements(*row));
-    return AreNoisy(counts, UsualElementLimit(mBarcodeFormat));
+    for (const OVRef<LVXOnedRowDecoder>& row : decoder.mScanRows) counts.push_back(CountElements(*row));
+    return AreNoisy(counts, UsualElementLimit(decoder.mBarcodeFormat));
 }
 
-bool LVXOnedDecoderBase::ArePlannedRowsNoisy(int maxRows) const {
-    const OVMatrix& image = *mSource.image;
-    const int firstX = mAddOnRange ? std::max((*mAddOnRange)[0], 0) : 0;
-    const int lastX = std::min(mAddOnRange ? (*mAddOnRange)[1] : image.GetCols() - 1, image.GetCols() - 1);
+bool ArePlannedRowsNoisy(const LVXOnedDecoderBase& decoder, int maxRows) {
+    const OVMatrix& image = *decoder.mSource.image;
+    const auto [firstX, lastX] = GetReadColumns(decoder);
     std::vector<int> counts;
-    for (int row : mPlannedRows) {
+    for (int row : decoder.mPlannedRows) {
         if (maxRows > 0 && static_cast<int>(counts.size()) >= maxRows) break;
         counts.push_back(lastX < firstX ? 0 : CountElements(image.ptr(row), firstX, lastX));
     }
-    return AreNoisy(counts, UsualElementLimit(mBarcodeFormat));
+    return AreNoisy(counts, UsualElementLimit(decoder.mBarcodeFormat));
 }
 
 // Closes the gaps that specks tear into bars. How strongly is tried on a band of a module's height; the image itself is
 // only changed as a whole.
-void LVXOnedDecoderBase::CleanRowsByMorphology(bool reversed, int maxRows) {
+void CleanRowsByMorphology(LVXOnedDecoderBase& decoder, bool reversed, int maxRows) {
     constexpr int kMostPasses = 3, kLeastKernel = 3, kLargestFirstKernel = 6;
-    const OVRef<OVMatrix> whole = mSource.image;
-    const float moduleSize = mSource.area ? mSource.area->moduleSize : -1;
+    const OVRef<OVMatrix> whole = decoder.mSource.image;
+    const float moduleSize = decoder.mSource.area ? decoder.mSource.area->moduleSize : -1;
     const int rows = whole->GetRows();
     const int bandRows = !(moduleSize > 0) ? rows : static_cast<int>(std::min<float>(1.125f * moduleSize, rows));
     OVRef<OVMatrix> band =
         MakeOVRefOfObject<OVMatrix>(*whole, OVRect_<int>(0, (rows - bandRows) / 2, whole->GetCols(), bandRows));
-    if (band->empty()) return BuildScanRowDecoders(reversed, maxRows);
+    if (band->empty()) return decoder.BuildScanRowDecoders(reversed, maxRows);
 
-    const int firstX = mAddOnRange ? std::max((*mAddOnRange)[0], 0) : 0;
-    const int lastX = std::min(mAddOnRange ? (*mAddOnRange)[1] : band->GetCols() - 1, band->GetCols() - 1);
+    const auto [firstX, lastX] = GetReadColumns(decoder);
     int kernel = 0;
     bool isNoisy = true;
     for (int pass = 0; pass < kMostPasses && isNoisy; ++pass) {
-        if (IsTimeUp(mHints)) {
-            mScanRows.clear();
-            mRowsByPosition.clear();
+        if (IsTimeUp(decoder.mHints)) {
+            decoder.mScanRows.clear();
+            decoder.mRowsByPosition.clear();
             return;
         }
         kernel = pass == 0 ? std::clamp(static_cast<int>(0.5f * moduleSize), kLeastKernel, kLargestFirstKernel)
@@ -118,10 +123,11 @@ void LVXOnedDecoderBase::CleanRowsByMorphology(bool reversed, int maxRows) {
         for (int y = 0; y < band->GetRows() && (maxRows <= 0 || y < maxRows); ++y) {
             counts.push_back(CountElements(band->ptr(y), firstX, lastX));
         }
-        isNoisy = AreNoisy(counts, UsualElementLimit(mBarcodeFormat));
+        isNoisy = AreNoisy(counts, UsualElementLimit(decoder.mBarcodeFormat));
     }
-    mSource.image = mSource.rowCache ? mSource.rowCache->CloseGaps(whole, kernel) : CloseGaps(*whole, kernel);
-    BuildScanRowDecoders(reversed, maxRows);
+    decoder.mSource.image =
+        decoder.mSource.rowCache ? decoder.mSource.rowCache->CloseGaps(whole, kernel) : CloseGaps(*whole, kernel);
+    decoder.BuildScanRowDecoders(reversed, maxRows);
 }
 
 }  // namespace orvane::lvx

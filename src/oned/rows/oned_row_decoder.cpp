@@ -214,8 +214,7 @@ int FindElementAtX(const std::vector<SegmentInfo>& elements, int x, const EdgeX&
 
 }  // namespace
 
-void LVXOnedRowDecoder::SetRowSpan(OVPoint_<int> start, OVPoint_<int> end, int fineA, int fineB, bool reversed,
-                                   bool keepEndFlags) {
+void LVXOnedRowDecoder::SetRowSpan(OVPoint_<int> start, OVPoint_<int> end, bool reversed, bool keepEndFlags) {
     mStartAnywhere = mStopAnywhere = true;
     if (!keepEndFlags) mStartUnit = mStopUnit = mMiddleGuardUnit = -1;
     if (end.x < start.x) std::swap(start, end);
@@ -225,7 +224,8 @@ void LVXOnedRowDecoder::SetRowSpan(OVPoint_<int> start, OVPoint_<int> end, int f
     const auto endXOf = [](const SegmentInfo& element) { return element.endX; };
     const int first = FindElementAtX(mElements, start.x, startXOf);
     const int last = FindElementAtX(mElements, end.x, endXOf);
-    const int fineSpan = fineB - fineA;
+    const auto [fineFirst, fineLast] = mDecoder->GetScanWindow();
+    const int fineSpan = fineLast - fineFirst;
     if (fineSpan != kFineRowLength && !mElements.empty()) {
         if (start == mStartPoint && mElements.front().colour == 0) start.x = mElements.front().endX;
         if (end == mEndPoint && mElements.back().colour == 0) end.x = mElements.back().startX;
@@ -235,7 +235,7 @@ void LVXOnedRowDecoder::SetRowSpan(OVPoint_<int> start, OVPoint_<int> end, int f
         if (outside > kEndToleranceModules * ModuleSizeOf(*mDecoder)) {
             CutSpan(first, last, start.x, end.x);
         } else if (first != mSpanFirst || last != mSpanLast) {
-            RescaleSpan(first, last, start.x, end.x, fineA, fineB);
+            RescaleSpan(first, last, start.x, end.x, fineFirst, fineLast);
         }
     }
 
@@ -273,7 +273,8 @@ void LVXOnedRowDecoder::CutSpan(int first, int last, int startX, int endX) {
 
 // Gives the elements between the anchors the fine range between the two values, and the row that span.
 void LVXOnedRowDecoder::RescaleSpan(int first, int last, int startX, int endX, int fineA, int fineB) {
-    const int fineSpan = fineB - fineA;
+    const auto [fineFirst, fineLast] = mDecoder->GetScanWindow();
+    const int fineSpan = fineLast - fineFirst;
     const bool isWholeRow = fineSpan == kFineRowLength;
     const int anchorPixels = std::abs(startX - endX) + 1;
     const int elementPixels = std::abs(mElements[first].startX - mElements[last].startX) + mElements[last].length;

@@ -42,7 +42,7 @@ public:
                       float position);
 
     bool InsertUnit(LVXOnedDecoderBase* decoder, int unitIndex);
-    void SetRowSpan(OVPoint_<int> start, OVPoint_<int> end, int fineA, int fineB, bool reversed, bool keepEndFlags);
+    void SetRowSpan(OVPoint_<int> start, OVPoint_<int> end, bool reversed, bool keepEndFlags);
     int MergeNarrowElements(int minSpace, int minBar);
     float AverageWideSample(int kind, bool toFine) const;
     float AverageNarrowSample(int kind, bool toFine) const;

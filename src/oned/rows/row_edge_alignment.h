@@ -4,9 +4,7 @@
 
 namespace orvane::lvx {
 
-// The bar at which the code begins (side 0) or ends (side 1) on the row: its centre, and as result its width in pixels,
-// -1 without any bar.
-int EdgePointOfRow(const LVXOnedDecoderBase& decoder, const LVXOnedRowDecoder& row, int side, bool reversed,
-                   OVPoint_<int>& point);
+// Lets the scan rows begin (side 0) or end (side 1) at the bar at which most of them do.
+void AlignRowEdges(LVXOnedDecoderBase& decoder, int side, bool reversed);
 
 }  // namespace orvane::lvx

@@ -7,7 +7,6 @@
 #include <numeric>
 
 #include "oned/oned_decoder_base.h"
-#include "oned/rows/bar_pixels.h"
 #include "oned/rows/fine_units.h"
 
 namespace orvane::lvx {
@@ -99,39 +98,9 @@ ReferenceRows FindReferenceRows(const LVXOnedDecoderBase::Rows& rows, const LVXO
 }
 
 int InterpolateRowEndX(const LVXOnedRowDecoder& a, const LVXOnedRowDecoder& b, int endIndex, int y) {
-    const OVPoint_<int>& first = endIndex == 0 ? a.mStartPoint : a.mEndPoint;
-    const OVPoint_<int>& second = endIndex == 0 ? b.mStartPoint : b.mEndPoint;
+    const OVPoint_<int>&first = EndPointOf(a, endIndex), &second = EndPointOf(b, endIndex);
     if (first.y == second.y) return first.x;
     return static_cast<int>(first.x + static_cast<float>(second.x - first.x) / (second.y - first.y) * (y - first.y));
-}
-
-bool LVXOnedDecoderBase::ExtrapolateRowEnd(const LVXOnedRowDecoder& a, const LVXOnedRowDecoder& b,
-                                           LVXOnedRowDecoder& row, int endIndex, OVPoint_<int>& point, int& distance,
-                                           int minDistance, int maxDistance) {
-    const bool atStart = endIndex == 0;
-    EndMark(row, endIndex) = true;
-    const int y = row.mRowNumber, ownX = atStart ? row.mStartPoint.x : row.mEndPoint.x;
-    const int x = InterpolateRowEndX(a, b, endIndex, y);
-    point = {x, y};
-    distance = std::abs(x - ownX);
-    if (distance <= minDistance) return false;
-
-    const OVMatrix& image = *mSource.image;
-    const auto isBar = [&](int column) { return IsBarPixel(image, column, y); };
-    if (distance <= maxDistance) {
-        int column = std::min(x, ownX);
-        while (column <= std::max(x, ownX) && isBar(column)) ++column;
-        if (column > std::max(x, ownX)) return false;  // the same bar
-    }
-    if (!isBar(x)) return true;
-
-    // The end lies in a bar: it belongs at the bar's outer edge.
-    const bool isLeftToRight = row.mStartPoint.x <= row.mEndPoint.x;
-    const int outward = atStart == isLeftToRight ? -1 : 1;
-    int edge = x;
-    while (isBar(edge + outward)) edge += outward;
-    if (std::abs(edge - x) <= maxDistance) point.x = edge;
-    return true;
 }
 
 }  // namespace orvane::lvx

@@ -9,6 +9,10 @@ inline bool& EndMark(LVXOnedRowDecoder& row, int endIndex) {
     return endIndex == 0 ? row.mStartConfirmed : row.mStopConfirmed;
 }
 
+inline const OVPoint_<int>& EndPointOf(const LVXOnedRowDecoder& row, int endIndex) {
+    return endIndex == 0 ? row.mStartPoint : row.mEndPoint;
+}
+
 // Two rows from whose marked ends that of another row follows. None = null.
 struct ReferenceRows {
     const LVXOnedRowDecoder *first = nullptr, *second = nullptr;

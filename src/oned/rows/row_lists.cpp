@@ -1,17 +1,11 @@
 #include <algorithm>
+#include <cstdlib>
 
 #include "oned/characters/element_structure.h"
 #include "oned/oned_decoder_base.h"
 
 namespace orvane::lvx {
 namespace {
-
-// Where the last bar of a row ends: an add-on has no stop pattern.
-void FindLastBarEnd(const LVXOnedRowDecoder& row, OVPoint_<int>& end) {
-    const auto bar = std::find_if(row.mElements.rbegin(), row.mElements.rend(),
-                                  [](const SegmentInfo& element) { return element.colour != 0; });
-    if (bar != row.mElements.rend()) end = {bar->endX, bar->endY};
-}
 
 // Shifted by two elements, many digits of Matrix 2 of 5 read as others, and no check digit would tell. Rows on which
 // elements are lost would outvote the whole ones, which come first.
@@ -24,6 +18,18 @@ bool AgreesWithFirstRow(const LVXOnedRowDecoder& row, const LVXOnedDecoderBase::
 void LVXOnedDecoderBase::TakeFirstRows(int count) {
     mRowCursor = -1;
     for (int i = 0; i < count; ++i) NextRowGroup();
+}
+
+void LVXOnedDecoderBase::MeasureScanLength() {
+    int64_t pixels = 0;
+    int count = 0;
+    for (const OVRef<LVXOnedRowDecoder>& row : mScanRows) {
+        if (row->mStartUnit == 0 || row->mStopUnit == 0 || row->mSpanLast < row->mSpanFirst) continue;
+        pixels += std::abs(row->mElements[row->mSpanLast].endX - row->mElements[row->mSpanFirst].startX);
+        ++count;
+    }
+    const int length = count > 0 ? static_cast<int>(pixels / count) : 0;
+    if (length > 0) mScanLength = length;
 }
 
 bool LVXOnedDecoderBase::NextRowGroup() {
@@ -45,29 +51,6 @@ void LVXOnedDecoderBase::SortRowGroups() {
     std::stable_sort(mScanRows.begin(), rest, [](const OVRef<LVXOnedRowDecoder>& a, const OVRef<LVXOnedRowDecoder>& b) {
         return CountCharacters(*a) > CountCharacters(*b);
     });
-}
-
-bool LVXOnedDecoderBase::MeasureRowCodeSpan(LVXOnedRowDecoder& row, OVPoint_<int>& first, OVPoint_<int>& second,
-                                            bool reversed) {
-    const std::pair<int, int> ends = row.DecodeRow();
-    OVPoint_<int>& start = reversed ? second : first;
-    OVPoint_<int>& end = reversed ? first : second;
-    if (ends.first >= 0) {
-        const SegmentInfo& element = row.mElements[mUnits[ends.first].mFirstElement];
-        start = {element.startX, element.startY};
-    } else {
-        start = row.mStartPoint;
-    }
-    if (ends.second >= 0) {
-        const SegmentInfo& element = row.mElements[mUnits[ends.second].mLastElement];
-        const int width = element.length - 1;
-        end = {element.startX + (reversed ? -width : width), element.startY};
-    } else if (mBarcodeFormat & kAddOnFormats) {
-        FindLastBarEnd(row, end);
-    } else {
-        end = row.mEndPoint;
-    }
-    return true;
 }
 
 }  // namespace orvane::lvx

@@ -2,10 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
-#include <map>
 
 #include "oned/oned_decoder_base.h"
-#include "oned/rows/end_records.h"
 
 namespace orvane::lvx {
 namespace {
@@ -101,64 +99,6 @@ float GetModuleTolerance(const LVXOnedDecoderBase& decoder) {
     constexpr float kModules = 1.2f;
     if (decoder.mScanLength <= 0) return 0;
     return kModules * decoder.GetAverageWidthSample(-1) / decoder.mScanLength * kFineRowLength;
-}
-
-void LVXOnedDecoderBase::RefreshPatternCharacters() {
-    if ((mBarcodeFormat & (BF_CODE_39 | BF_CODE_128 | BF_CODE_93)) || !mFragmentDecoder) return;
-    if ((mBarcodeFormat & kAddOnFormats) && !mUnitSequence.empty()) {
-        mUnits[mUnitSequence.back()].mKind = OUK_CHARACTER | OUK_MARKED_RUN;
-    }
-    const bool hasEndCharacters = mBarcodeFormat == BF_CODABAR;
-    for (int index : mUnitSequence) {
-        OnedUnit& unit = mUnits[index];
-        if (!hasEndCharacters && unit.mKind == OUK_STOP) break;
-        if (!hasEndCharacters && (unit.mKind == OUK_START || unit.mKind == OUK_MIDDLE_GUARD)) continue;
-        for (OnedPattern* triple : {unit.mCandidates, unit.mAltCandidates}) {
-            for (int i = 0; i < 3 && triple[i].mScore != 0; ++i) mFragmentDecoder->SetCharacterOfValue(triple[i]);
-        }
-    }
-}
-
-bool LVXOnedDecoderBase::EstimateUnitModuleSize(const std::vector<int>& unitIndices) {
-    constexpr int kLeastTolerance = 20;
-    constexpr float kSmallModule = 3.0f;
-    constexpr uint64_t kShortCharacterFormats = kEanUpcFormats | kAddOnFormats;
-    const float moduleSize = GetAverageWidthSample(-1);
-    const double moduleTolerance = GetModuleTolerance(*this);
-    bool isAnyPlaced = false;
-    for (int index : unitIndices) {
-        const OnedUnit& unit = mUnits[index];
-        if (unit.mScore < kConfirmedScore || unit.mKind == OUK_GAP) continue;
-        const bool isLoose = (mBarcodeFormat & kShortCharacterFormats) != 0 &&
-                             ((unit.mKind & (OUK_START | OUK_STOP)) != 0 || moduleSize <= kSmallModule);
-        const long spanTolerance = std::lround((unit.mLastElement - unit.mFirstElement) * (isLoose ? 0.2 : 0.1));
-        const int tolerance =
-            static_cast<int>(std::max<double>({static_cast<double>(spanTolerance), kLeastTolerance, moduleTolerance}));
-        std::vector<int> removedUnits;
-        const bool isPlaced = PlaceUnitInSequence(unit.mIndex, removedUnits, tolerance);
-        mUnits[index].mSide = isPlaced ? 1 : 2;
-        isAnyPlaced = isAnyPlaced || isPlaced;
-    }
-    return isAnyPlaced;
-}
-
-int LVXOnedDecoderBase::ScoreAuxValueAgreement(const std::vector<int>& unitIndices, bool& agreed, int count) {
-    if (unitIndices.empty()) return 0;
-    std::map<int, int> holders;
-    for (int index : unitIndices) ++holders[mUnits[index].mCandidates[0].mAuxValue];
-    if (count < 1) count = static_cast<int>(unitIndices.size());
-    if (holders.size() == 1 && holders.begin()->second == count) return 100;
-
-    const auto isMajority = [count](const std::pair<const int, int>& holder) { return holder.second > 0.8 * count; };
-    if (holders.size() > 2 || (holders.size() == 2 && std::any_of(holders.begin(), holders.end(), isMajority))) {
-        agreed = true;
-    }
-    const long step = std::lround(100.0 / count);
-    int score = 0;
-    for (const auto& [value, units] : holders) {
-        score += static_cast<int>(std::lround(static_cast<double>(units) / count * (units * step)));
-    }
-    return score;
 }
 
 }  // namespace orvane::lvx

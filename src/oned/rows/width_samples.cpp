@@ -83,8 +83,10 @@ private:
     }
     void MeasureNarrowWide(int quarters, int colours, bool updateFlag) {
         if (!mWritesAll && !(mFormat & kTwoWidthFormats)) return;
+        const std::vector<int> widths = mWidths.Pool(quarters, colours & GetUsedColours());
         float narrow = 0, wide = 0;
-        mDecoder.EstimateNarrowWide(mWidths.Pool(quarters, colours & GetUsedColours()), &narrow, &wide, updateFlag);
+        EstimateWidthByPercentile(mDecoder, widths, {30, false, true, -1}, updateFlag, narrow);
+        EstimateWidthByPercentile(mDecoder, widths, {15, true, true, 1.5f * narrow}, updateFlag, wide);
         const int written = mFormat == BF_INDUSTRIAL_25 ? colours & kBars : colours;
         Write(quarters, written, WC_WIDE, wide);
         Write(quarters, written, WC_NARROW, narrow);
@@ -137,13 +139,25 @@ bool HoldWholeCharacters(const std::vector<const LVXOnedRowDecoder*>& rows) {
     return whole > kMostRows * rows.size();
 }
 
+// Whether the narrow elements of two lots are of different widths.
+bool HaveDifferentModules(LVXOnedDecoderBase& decoder, const std::vector<int>& first, const std::vector<int>& second,
+                          bool updateFlag, bool useLower) {
+    constexpr size_t kLeastWidths = 175;
+    constexpr float kLargestDifference = 0.25f;
+    if (!decoder.mUseAltImage && std::min(first.size(), second.size()) < kLeastWidths) return false;
+    const WidthBand band{20, false, useLower, -1};
+    float a = 0, b = 0;
+    EstimateWidthByPercentile(decoder, first, band, false, a);
+    EstimateWidthByPercentile(decoder, second, band, updateFlag, b);
+    return std::abs(a - b) > kLargestDifference * std::min(a, b);
+}
+
 // Measures apart what differs: the colours, the halves of the rows, or their ends and their middle.
 unsigned MeasureWhatDiffers(LVXOnedDecoderBase& decoder, const QuarterWidths& widths, SampleWriter& writer,
                             bool useLower, bool coloursOnly) {
-    float first = 0, second = 0;
     unsigned differences = 0;
-    if (decoder.CompareModuleEstimates(widths.Pool(kWholeRow, kSpaces), widths.Pool(kWholeRow, kBars), first, second,
-                                       coloursOnly, useLower)) {
+    if (HaveDifferentModules(decoder, widths.Pool(kWholeRow, kSpaces), widths.Pool(kWholeRow, kBars), coloursOnly,
+                             useLower)) {
         differences |= WD_COLOURS;
     }
     std::vector<int> quarters{kWholeRow};
@@ -151,13 +165,13 @@ unsigned MeasureWhatDiffers(LVXOnedDecoderBase& decoder, const QuarterWidths& wi
         writer.WriteAllKinds();
     } else {
         const int colours = writer.GetUsedColours();
-        if (decoder.CompareModuleEstimates(widths.Pool(kMiddle, colours), widths.Pool(kEnds, colours), first, second,
-                                           false, useLower)) {
+        if (HaveDifferentModules(decoder, widths.Pool(kMiddle, colours), widths.Pool(kEnds, colours), false,
+                                 useLower)) {
             differences |= WD_ENDS;
             quarters = {kEnds, kMiddle};
         }
-        if (decoder.CompareModuleEstimates(widths.Pool(kFirstHalf, colours), widths.Pool(kSecondHalf, colours), first,
-                                           second, false, useLower)) {
+        if (HaveDifferentModules(decoder, widths.Pool(kFirstHalf, colours), widths.Pool(kSecondHalf, colours), false,
+                                 useLower)) {
             differences |= WD_HALVES;
             quarters = {1, 2, 4, 8};
         }
@@ -207,57 +221,6 @@ void LVXOnedDecoderBase::MeasureWidthSamples(bool detailed, bool coloursOnly, in
         writer.Measure(kWholeRow, kBothColours);
     }
     if (areSpacesRegular) *areSpacesRegular = AreSpacesRegular(*this, widths.Pool(kWholeRow, kSpaces)) ? 1 : 0;
-}
-
-bool LVXOnedDecoderBase::EstimateNarrowWide(const std::vector<int>& widths, float* narrow, float* wide,
-                                            bool updateFlag) {
-    EstimateWidthByPercentile(*this, widths, {30, false, true, -1}, updateFlag, *narrow);
-    EstimateWidthByPercentile(*this, widths, {15, true, true, 1.5f * *narrow}, updateFlag, *wide);
-    return true;
-}
-
-float LVXOnedDecoderBase::MeasureInkSpread() {
-    constexpr float kLeastDifference = 0.25f, kLeastWidth = 5.0f;
-    std::vector<int> spaceWidths, barWidths;
-    for (const OVRef<LVXOnedRowDecoder>& row : mScanRows) {
-        if (CountElements(*row) < kLeastElements) continue;
-        for (const SegmentInfo& element : row->mElements) {
-            (element.colour == 0 ? spaceWidths : barWidths).push_back(element.length);
-        }
-    }
-    float space = 0, bar = 0;
-    EstimateWidthByPercentile(*this, spaceWidths, {20, false, false, -1}, false, space);
-    EstimateWidthByPercentile(*this, barWidths, {20, false, false, -1}, false, bar);
-    const auto [narrower, wider] = std::minmax(space, bar);
-    if (narrower <= 0 || wider < kLeastWidth || wider - narrower < kLeastDifference * narrower) return 0;
-
-    const Elements& elements = mScanRows.front()->mElements;
-    const bool hasScale = !elements.empty() && elements.front().length > 0;
-    const int finePerPixel = hasScale ? elements.front().finerLength / elements.front().length : 0;
-    return (space - bar) * 0.5f * finePerPixel;
-}
-
-int LVXOnedDecoderBase::EstimateGuardModuleSize(int kind) {
-    constexpr int kEndModules = 3, kMiddleModules = 5, kDigitModules = 7;
-    const bool isGuard = kind == OUK_START || kind == OUK_STOP || kind == OUK_MIDDLE_GUARD;
-    const bool isEanUpc = mBarcodeFormat == BF_EAN_13 || mBarcodeFormat == BF_EAN_8 || mBarcodeFormat == BF_UPC_A ||
-                          mBarcodeFormat == BF_UPC_E;
-    if (!isGuard || !isEanUpc) return -1;
-    int modules = 0, fineLength = 0;
-    for (const OVRef<LVXOnedRowDecoder>& row : mRows) {
-        const std::vector<int>& units = row->mUnitList;
-        const auto isConfirmedGuard = [&](int unit) { return mUnits[unit].mConfirmed && mUnits[unit].mKind == kind; };
-        if (std::none_of(units.begin(), units.end(), isConfirmedGuard)) continue;
-        for (int index : units) {
-            const OnedUnit& unit = mUnits[index];
-            if (!unit.mConfirmed || unit.mKind == kind) continue;
-            modules += unit.mKind == OUK_START || unit.mKind == OUK_STOP ? kEndModules
-                       : unit.mKind == OUK_MIDDLE_GUARD                  ? kMiddleModules
-                                                                         : kDigitModules;
-            for (int i = unit.mFirstElement; i <= unit.mLastElement; ++i) fineLength += row->mElements[i].finerLength;
-        }
-    }
-    return modules > 0 ? static_cast<int>(std::lround(static_cast<float>(fineLength) / modules)) : -1;
 }
 
 }  // namespace orvane::lvx

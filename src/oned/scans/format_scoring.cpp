@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <map>
 
 #include "oned/characters/fragment_context.h"
 #include "oned/oned_decoder.h"
@@ -106,6 +107,26 @@ private:
     float mNarrowWidth;  // 0 or below: not measured or not wanted
 };
 
+// How far the finders found on the rows are the same one, 0 to 100.
+int ScoreAgreement(const LVXOnedDecoderBase& decoder, const std::vector<int>& unitIndices, bool& agreed, int count) {
+    if (unitIndices.empty()) return 0;
+    std::map<int, int> holders;
+    for (int index : unitIndices) ++holders[decoder.mUnits[index].mCandidates[0].mAuxValue];
+    if (count < 1) count = static_cast<int>(unitIndices.size());
+    if (holders.size() == 1 && holders.begin()->second == count) return 100;
+
+    const auto isMajority = [count](const std::pair<const int, int>& holder) { return holder.second > 0.8 * count; };
+    if (holders.size() > 2 || (holders.size() == 2 && std::any_of(holders.begin(), holders.end(), isMajority))) {
+        agreed = true;
+    }
+    const long step = std::lround(100.0 / count);
+    int score = 0;
+    for (const auto& [value, units] : holders) {
+        score += static_cast<int>(std::lround(static_cast<double>(units) / count * (units * step)));
+    }
+    return score;
+}
+
 }  // namespace
 
 int LVXOnedMultiFormatDecoder::ScoreFormatOnRows(bool noStartStop, FormatDecodeStat& entry, float weight,
@@ -151,8 +172,8 @@ int LVXOnedMultiFormatDecoder::ScoreExpandedOnRows(FormatDecodeStat& entry, floa
     }
     const int rows = CountExpectedRows();
     bool isAgreed = false;  // at either end
-    int startAgreement = ScoreAuxValueAgreement(starts, isAgreed, rows);
-    const int stopAgreement = ScoreAuxValueAgreement(stops, isAgreed, rows);
+    int startAgreement = ScoreAgreement(*this, starts, isAgreed, rows);
+    const int stopAgreement = ScoreAgreement(*this, stops, isAgreed, rows);
 
     const bool isLikely = starts.size() >= kManyStarts || std::any_of(starts.begin(), starts.end(), [this](int unit) {
                               return mUnits[unit].mCandidates[0].mAuxValue == 0;

@@ -376,4 +376,20 @@ void LVXOnedDecoderBase::DecodeContinuousUnit(const OnedPositionRecord& end, LVX
     std::copy_n(read.begin(), std::min<size_t>(read.size(), 2), units);
 }
 
+int LVXOnedDecoderBase::NextElementBeyondEnd(const OnedPositionRecord& end, const LVXOnedRowDecoder& row) {
+    const int unit = end.tag >= 0 ? row.mEndUnits[end.tag] : -1;
+    if (unit < 0) return -1;
+    return end.direction == 1 ? mUnits[unit].mLastElement + 1 : mUnits[unit].mFirstElement - 1;
+}
+
+bool LVXOnedDecoderBase::ComputeElementWindow(const OnedPositionRecord& end, const LVXOnedRowDecoder& row,
+                                              int startElement, int& windowStart, int elementCount) {
+    if (end.direction == 1) {
+        windowStart = startElement + elementCount - 1;
+        return startElement >= windowStart || windowStart > row.mSpanLast;
+    }
+    windowStart = startElement - elementCount + 1;
+    return startElement <= windowStart || windowStart < row.mSpanFirst;
+}
+
 }  // namespace orvane::lvx

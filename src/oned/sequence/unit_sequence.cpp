@@ -1,8 +1,12 @@
+#include "oned/sequence/unit_sequence.h"
+
 #include <algorithm>
 #include <cstdlib>
 
 #include "oned/characters/unit_list.h"
 #include "oned/oned_decoder_base.h"
+#include "oned/rows/end_records.h"
+#include "oned/rows/width_estimates.h"
 
 namespace orvane::lvx {
 namespace {
@@ -148,8 +152,48 @@ private:
 
 }  // namespace
 
-bool LVXOnedDecoderBase::PlaceUnitInSequence(int unitIndex, std::vector<int>& removedUnits, int tolerance) {
-    return SequencePlacer(*this, unitIndex, tolerance == -1 ? kUsualTolerance : tolerance).Place(removedUnits);
+bool PlaceUnitInSequence(LVXOnedDecoderBase& decoder, int unitIndex, std::vector<int>& removedUnits, int tolerance) {
+    return SequencePlacer(decoder, unitIndex, tolerance == -1 ? kUsualTolerance : tolerance).Place(removedUnits);
+}
+
+bool LVXOnedDecoderBase::EstimateUnitModuleSize(const std::vector<int>& unitIndices) {
+    constexpr int kLeastTolerance = 20;
+    constexpr float kSmallModule = 3.0f;
+    constexpr uint64_t kShortCharacterFormats = kEanUpcFormats | kAddOnFormats;
+    const float moduleSize = GetAverageWidthSample(-1);
+    const double moduleTolerance = GetModuleTolerance(*this);
+    bool isAnyPlaced = false;
+    for (int index : unitIndices) {
+        const OnedUnit& unit = mUnits[index];
+        if (unit.mScore < kConfirmedScore || unit.mKind == OUK_GAP) continue;
+        const bool isLoose = (mBarcodeFormat & kShortCharacterFormats) != 0 &&
+                             ((unit.mKind & (OUK_START | OUK_STOP)) != 0 || moduleSize <= kSmallModule);
+        const long spanTolerance = std::lround((unit.mLastElement - unit.mFirstElement) * (isLoose ? 0.2 : 0.1));
+        const int tolerance =
+            static_cast<int>(std::max<double>({static_cast<double>(spanTolerance), kLeastTolerance, moduleTolerance}));
+        std::vector<int> removedUnits;
+        const bool isPlaced = PlaceUnitInSequence(*this, unit.mIndex, removedUnits, tolerance);
+        mUnits[index].mSide = isPlaced ? 1 : 2;
+        isAnyPlaced = isAnyPlaced || isPlaced;
+    }
+    return isAnyPlaced;
+}
+
+void RefreshPatternCharacters(LVXOnedDecoderBase& decoder) {
+    if ((decoder.mBarcodeFormat & (BF_CODE_39 | BF_CODE_128 | BF_CODE_93)) || !decoder.mFragmentDecoder) return;
+    if ((decoder.mBarcodeFormat & kAddOnFormats) && !decoder.mUnitSequence.empty()) {
+        decoder.mUnits[decoder.mUnitSequence.back()].mKind = OUK_CHARACTER | OUK_MARKED_RUN;
+    }
+    const bool hasEndCharacters = decoder.mBarcodeFormat == BF_CODABAR;
+    for (int index : decoder.mUnitSequence) {
+        OnedUnit& unit = decoder.mUnits[index];
+        if (!hasEndCharacters && unit.mKind == OUK_STOP) break;
+        if (!hasEndCharacters && (unit.mKind == OUK_START || unit.mKind == OUK_MIDDLE_GUARD)) continue;
+        for (OnedPattern* triple : {unit.mCandidates, unit.mAltCandidates}) {
+            for (int i = 0; i < 3 && triple[i].mScore != 0; ++i)
+                decoder.mFragmentDecoder->SetCharacterOfValue(triple[i]);
+        }
+    }
 }
 
 }  // namespace orvane::lvx

@@ -38,11 +38,6 @@ bool ResistsDeformation(const LVX_BarcodeReaderTaskSetting& task) {
     return stage && HasMode(stage->GetDeformationResistingModes());
 }
 
-bool ComplementsBarcodes(const LVX_BarcodeReaderTaskSetting& task) {
-    const auto* stage = GetStageAs<LVX_ComplementBarcodeStage>(task.GetSection(kDecodingSection));
-    return stage && HasMode(stage->GetBarcodeComplementModes());
-}
-
 }  // namespace
 
 DataMatrixClassifier::DataMatrixClassifier(const OVMatrix* image, LVX_CodeArea* codeArea,
@@ -59,7 +54,7 @@ DataMatrixClassifier::DataMatrixClassifier(const OVMatrix* image, LVX_CodeArea* 
     for (int i = 0; i < 4; ++i) mEdges.emplace_back(DataMatrixEdgeProbe(image, OV_Quad(workArea, i)));
     if (!taskSetting) return;
     mMayBeBent = ResistsDeformation(*taskSetting);
-    mMayBeIncomplete = ComplementsBarcodes(*taskSetting);
+    mMayBeIncomplete = taskSetting->ComplementsBarcodes();
     mReadsEcc000 =
         AnyDataMatrixSpecification(*taskSetting, [](const auto& s) { return s.enableDataMatrixECC000_140 > 0; });
 }
@@ -94,6 +89,7 @@ bool DataMatrixClassifier::TryFinderCorner(int corner) {
     if (CountEdges(DMES_ALTERNATING) < 2) ProbeWithSpecks();
     if (CountEdges(DMES_SOLID) < 2) LookForSolidEdges();
     DropEdgesBesidePaper();
+    if (mMayBeIncomplete) RecognizeShortTimingSide();
     if (mMayBeBent) FollowBentEdges();
     LookForMeltedTiming();
     return Decide();
@@ -220,6 +216,29 @@ void DataMatrixClassifier::DropEdgesBesidePaper() {
         if (edge.GetStatus() == DMES_UNDECIDED) continue;
         const float ink = edge.probe.MeasureInkRatio(edge.bestDistance + depth, DataMatrixEdgeProbe::kWithoutSpecks);
         if (ink < kLeastInk) edge.probe.finding.status = DMES_UNDECIDED;
+    }
+}
+
+// Beside a missing side, a side of eight modules has too few runs left to show a timing pattern by itself. It does with
+// the module size of the other one.
+void DataMatrixClassifier::RecognizeShortTimingSide() {
+    constexpr float kMostModules = 8.5f, kTolerance = 0.5f;
+    constexpr size_t kFewestRuns = 5;
+    const std::vector<int> solid = FindEdges(DMES_SOLID), timing = FindEdges(DMES_ALTERNATING);
+    if (solid.size() != 1 || timing.size() != 1 || (solid[0] + timing[0]) % 2 == 0) return;
+    const int shortSide = (solid[0] + 2) % 4;
+    const float moduleSize = mEdges[timing[0]].probe.finding.moduleSize;
+    if (workArea.GetEdges()[shortSide].GetPixelLength() > kMostModules * moduleSize) return;
+
+    const auto isModule = [=](const SegmentInfo& run) {
+        return std::abs(static_cast<float>(run.length) - moduleSize) <= kTolerance * moduleSize;
+    };
+    for (int distance : mDistances) {
+        const std::vector<SegmentInfo>& runs = mEdges[shortSide].probe.GetTimingRuns(distance);
+        if (runs.size() < kFewestRuns || !std::all_of(runs.begin() + 1, runs.end() - 1, isModule)) continue;
+        mEdges[shortSide].probe.finding.status = DMES_ALTERNATING;
+        mEdges[shortSide].probe.finding.moduleSize = moduleSize;
+        return;
     }
 }
 

@@ -40,6 +40,7 @@ private:
     void ProbeWithSpecks();
     void LookForSolidEdges();
     void DropEdgesBesidePaper();
+    void RecognizeShortTimingSide();
     void FollowBentEdges();
     void LookForMeltedTiming();
 

@@ -276,8 +276,12 @@ bool DataMatrixEdgeProbe::IsBandOutsideClear() {
     return clearLines >= kClearLines;
 }
 
+const std::vector<SegmentInfo>& DataMatrixEdgeProbe::GetTimingRuns(int distance) {
+    return GetLine(distance, DMES_ALTERNATING, kWithoutSpecks).GetSegmentInfoVector();
+}
+
 bool DataMatrixEdgeProbe::FindMeltedTiming(int distance, bool startsAtFinder) {
-    Runs runs = GetLine(distance, DMES_ALTERNATING, kWithoutSpecks).GetSegmentInfoVector();
+    Runs runs = GetTimingRuns(distance);
     if (!startsAtFinder) std::reverse(runs.begin(), runs.end());
     const float moduleSize = MeasureMeltedTiming(runs);
     if (moduleSize == 0) return false;

@@ -49,6 +49,7 @@ public:
     void Analyze(int distance, Mode mode, int expectedStatus);
     float MeasureInkRatio(int distance, Mode mode, bool* isInsideImage = nullptr);
     bool IsBandOutsideClear();
+    const std::vector<SegmentInfo>& GetTimingRuns(int distance);
     // True where blur has left enough of a timing pattern; that is the finding then.
     bool FindMeltedTiming(int distance, bool startsAtFinder);
     // The farthest one that was laid for a timing pattern; null without one.

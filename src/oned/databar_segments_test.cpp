@@ -93,10 +93,10 @@ TEST_F(FinderRows, RowsAreFoundByTheirNumberOfElements) {
     for (int y = 60; y < 120; ++y) {
         for (int x = 0; x < 400; ++x) decoder.mSource.image->ptr(y)[x] = x % 20 < 10 ? 255 : 0;
     }
-    EXPECT_EQ(decoder.FindRowWithElementCount(0, 100, 1, 40, false), 60);
-    EXPECT_EQ(decoder.FindRowWithElementCount(0, 100, -1, 40, false), 94);
-    EXPECT_EQ(decoder.FindRowWithElementCount(0, 100, 1, 80, false), 0);
-    EXPECT_EQ(decoder.FindRowWithElementCount(0, 100, 0, 40, false), 0);
+    EXPECT_EQ(FindRowWithElementCount(decoder, 0, 100, 1, 40, false), 60);
+    EXPECT_EQ(FindRowWithElementCount(decoder, 0, 100, -1, 40, false), 94);
+    EXPECT_EQ(FindRowWithElementCount(decoder, 0, 100, 1, 80, false), 0);
+    EXPECT_EQ(FindRowWithElementCount(decoder, 0, 100, 0, 40, false), 0);
 }
 
 }  // namespace

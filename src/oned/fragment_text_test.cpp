@@ -6,6 +6,7 @@
 #include "oned/characters/character_candidates.h"
 #include "oned/characters/fragment_ean_upc.h"
 #include "oned/oned_decoder_base.h"
+#include "oned/sequence/unit_sequence.h"
 #include "settings/format_specification.h"
 
 namespace orvane::lvx {
@@ -39,7 +40,7 @@ public:
         }
     }
     bool Decode(const std::vector<int>& choices = {}) {
-        decoder.RefreshPatternCharacters();
+        RefreshPatternCharacters(decoder);
         return decoder.mFragmentDecoder->DecodeCharacters(&decoder, text, rawText, choices, modules, flag, score, mean);
     }
 

@@ -45,7 +45,7 @@ LVXOnedDecoderBase::LVXOnedDecoderBase(ScanSource source) : LVXOnedDecoderBase()
 void LVXOnedDecoderBase::SeedUnitSequence() {
     int index = -1;
     NewUnit(index).mLastElement = kFineRowLength;
-    mUnitSequence.push_back(index);
+    mUnitSequence.assign(1, index);
 }
 
 void LVXOnedDecoderBase::ForgetEnds() {

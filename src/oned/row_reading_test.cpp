@@ -7,6 +7,7 @@
 
 #include "oned/characters/fragment_context.h"
 #include "oned/oned_decoder_base.h"
+#include "oned/sequence/unit_sequence.h"
 #include "testing/linear_codes.h"
 #include "testing/linear_zone.h"
 #include "testing/symbol_picture.h"
@@ -57,7 +58,7 @@ public:
         for (int unit : row.mUnitList) {
             if (mDecoder.mUnits[unit].mKind == OUK_GAP) return {};
         }
-        mDecoder.RefreshPatternCharacters();
+        RefreshPatternCharacters(mDecoder);
         if (!mDecoder.mFragmentDecoder->HasStartAndStop(&mDecoder)) return {};
         std::string text, rawText;
         std::vector<int> modules;

@@ -111,7 +111,7 @@ private:
 
     // None when the bars aren't of one and three modules.
     std::optional<float> FindLimitOfNarrowBars() const {
-        constexpr float kLeastDifference = 0.4f, kMostDifference = 0.95f;  // 2/3 where edges are exact
+        constexpr float kLeastDifference = 0.4f, kMostDifference = 0.85f;  // 2/3 where edges are exact
         const auto [least, most] = std::minmax_element(mBars.begin(), mBars.end());
         const float middle = 0.5f * (*least + *most);
         std::vector<int> narrowBars, wideBars;

@@ -162,7 +162,8 @@ void MirrorSegmentRecords(DataBarRowRecord& row) {
     }
 }
 
-int LVXOnedDecoderBase::FindRowWithElementCount(int from, int to, int direction, int expectedCount, bool reverse) {
+int FindRowWithElementCount(LVXOnedDecoderBase& decoder, int from, int to, int direction, int expectedCount,
+                            bool reverse) {
     constexpr int kLeastStep = 3, kLargeStep = 10;
     const int distance = to - from;
     int step = std::max(static_cast<int>(std::lround(distance / 16.0)), kLeastStep);
@@ -171,7 +172,7 @@ int LVXOnedDecoderBase::FindRowWithElementCount(int from, int to, int direction,
 
     const int start = direction == 1 ? from : to;
     for (int y = start + direction * step; direction == 1 ? y < to : y > from; y += direction * step) {
-        const OVRef<LVXOnedRowDecoder> row = MakeRowDecoderAlongLine(this, y, reverse);
+        const OVRef<LVXOnedRowDecoder> row = MakeRowDecoderAlongLine(&decoder, y, reverse);
         const double count = static_cast<double>(row->mElements.size());
         if (count > 0.9 * expectedCount && count < 1.1 * expectedCount) {
             return (row->mStartPoint.y + row->mEndPoint.y) >> 1;

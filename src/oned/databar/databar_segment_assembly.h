@@ -12,6 +12,10 @@ int ScoreSegmentGroups(const LVXOnedDecoderBase& decoder, const std::vector<LVXO
 // Adds groups of rows that look alike, and answers how much they do.
 int RegroupRowsBySimilarity(const LVXOnedDecoderBase& decoder, std::vector<LVXOnedDecoderBase::Rows>& groups);
 
+// Looks from one end of a range of rows (direction 1 or -1) for one with about as many elements; 0 = none.
+int FindRowWithElementCount(LVXOnedDecoderBase& decoder, int from, int to, int direction, int expectedCount,
+                            bool reverse);
+
 // Turns the finders of a row that was read from its other end.
 void MirrorSegmentRecords(DataBarRowRecord& row);
 

@@ -1,3 +1,5 @@
+#include "oned/sequence/unit_sequence.h"
+
 #include <gtest/gtest.h>
 
 #include <string>
@@ -99,7 +101,7 @@ TEST(UnitSequence, UnitsFindTheirPlace) {
         decoder.mBarcodeFormat = c.format;
         for (const Span& span : c.sequence) decoder.mUnitSequence.push_back(AddUnit(decoder, span));
         std::vector<int> removed;
-        EXPECT_EQ(decoder.PlaceUnitInSequence(AddUnit(decoder, c.unit), removed, -1), c.isPlaced) << c.name;
+        EXPECT_EQ(PlaceUnitInSequence(decoder, AddUnit(decoder, c.unit), removed, -1), c.isPlaced) << c.name;
         EXPECT_EQ(Describe(decoder), c.result) << c.name;
         EXPECT_EQ(removed.size(), c.removed) << c.name;
     }

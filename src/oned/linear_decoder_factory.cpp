@@ -3,18 +3,20 @@
 namespace orvane::lvx {
 namespace {
 
-OVRef<LVXOnedDecoderBase> MakeDecoder(uint64_t formats, const ScanSource& source) {
+OVRef<LVXOnedDecoderBase> MakeDecoder(const ScanSource& source, const LinearRequest& request) {
+    const uint64_t formats = request.format;
     constexpr uint64_t kPlainFormats =
         BF_ONED | BF_CODE_32 | BF_GS1_DATABAR_LIMITED | kAddOnFormats | BF_TELEPEN | BF_TELEPEN_NUMERIC;
     if ((formats & kPlainFormats) || formats == BF_NONSTANDARD_BARCODE || formats == BF_MATRIX_25) {
-        return MakeOVRefOfObject<LVXOnedDecoder>(source);
+        return MakeOVRefOfObject<LVXOnedDecoder>(source, request);
     }
-    if (formats & BF_GS1_DATABAR_STACKED_OMNIDIRECTIONAL) return MakeOVRefOfObject<LVXDataBarStackedDecoder>(source);
-    if (formats == BF_GS1_DATABAR_EXPANDED) return MakeOVRefOfObject<LVXDatabarExpandedDecoder>(source);
+    if (formats & BF_GS1_DATABAR_STACKED_OMNIDIRECTIONAL)
+        return MakeOVRefOfObject<LVXDataBarStackedDecoder>(source, request);
+    if (formats == BF_GS1_DATABAR_EXPANDED) return MakeOVRefOfObject<LVXDatabarExpandedDecoder>(source, request);
     if (formats == BF_GS1_DATABAR_EXPANDED_STACKED) {
-        return MakeOVRefOfObject<LVXDataBarExpandedStackedDecoder>(source);
+        return MakeOVRefOfObject<LVXDataBarExpandedStackedDecoder>(source, request);
     }
-    return MakeOVRefOfObject<LVXDatabarDecoder>(source);
+    return MakeOVRefOfObject<LVXDatabarDecoder>(source, request);
 }
 
 }  // namespace
@@ -24,13 +26,11 @@ OVRef<matrixcore::Result> DecodeLinear(const LinearAttempt& attempt, CodeAreaGro
     if (!attempt.codeArea || !attempt.hints) return {};
     const uint64_t formats = attempt.hints->formats;
     const OVRef<LVXOnedDecoderBase> decoder =
-        MakeDecoder(formats, {attempt.codeArea, OVRef<OVMatrix>(attempt.binaryImage), attempt.rowCache});
-    decoder->mFormatSpecifications = attempt.specifications;
+        MakeDecoder({attempt.codeArea, OVRef<OVMatrix>(attempt.binaryImage), attempt.rowCache},
+                    {attempt.hints, attempt.specifications, formats});
     decoder->mNoStartStop = attempt.noStartStop;
     decoder->mRelay = relay;
     decoder->mGroupInfo = progress;  // with what the classifier found
-    decoder->mHints = attempt.hints;
-    decoder->mBarcodeFormat = formats;
     if (formats == BF_NONSTANDARD_BARCODE) decoder->SetupNonstandardBarcode();
     decoder->mFragmentDecoder = SelectFragmentDecoder(decoder->mBarcodeFormat);
 

@@ -37,8 +37,11 @@ int DataBarElementCount(uint64_t format, int segmentCase, int finderCase) {
 
 LVXOnedDecoderBase::LVXOnedDecoderBase() { ForgetEnds(); }
 
-LVXOnedDecoderBase::LVXOnedDecoderBase(ScanSource source) : LVXOnedDecoderBase() {
+LVXOnedDecoderBase::LVXOnedDecoderBase(ScanSource source, const LinearRequest& request) : LVXOnedDecoderBase() {
     mSource = std::move(source);
+    mHints = request.hints;
+    mFormatSpecifications = request.specifications;
+    mBarcodeFormat = request.format;
     SeedUnitSequence();
 }
 

@@ -37,8 +37,7 @@ private:
         LVXOnedDecoderBase::Elements elements;
         int length = 0;
         ModuleCountsToScanSegments(counts, elements, length);
-        decoder.mScanRows.clear();
-        decoder.mUnitSequence.clear();
+        decoder.TakeRows({});
         OVRef<matrixcore::Result> ignored;  // a row alone is no symbol
         OnedScanRange range;
         decoder.DecodeByScanLine(ignored, {elements, length, {&edges}}, decoder.mBarcodeFormat, range);
@@ -52,12 +51,6 @@ private:
 using StoredRows = std::vector<StoredRow>;
 
 void Append(Sequence& sequence, const Sequence& units) { sequence.insert(sequence.end(), units.begin(), units.end()); }
-
-void Configure(LVXOnedDecoder& decoder, uint64_t format, DecodeHints* hints) {
-    decoder.mHints = hints;
-    decoder.mBarcodeFormat = format;
-    decoder.mFragmentDecoder = SelectFragmentDecoder(format);
-}
 
 // The text of the decoder's unit sequence. The symbol has no place in an image.
 bool ReadSymbol(LVXOnedDecoder& decoder, OVRef<matrixcore::Result>& out) {
@@ -76,8 +69,7 @@ bool ReadSymbol(LVXOnedDecoder& decoder, OVRef<matrixcore::Result>& out) {
 
 void DecodeStackedOmnidirectional(OVRef<matrixcore::Result>& out, Sequence& sequence, const StoredRows& rows,
                                   DecodeHints* hints) {
-    LVXDataBarStackedDecoder decoder(nullptr);
-    Configure(decoder, BF_GS1_DATABAR_STACKED_OMNIDIRECTIONAL, hints);
+    LVXDataBarStackedDecoder decoder({}, {.hints = hints, .format = BF_GS1_DATABAR_STACKED_OMNIDIRECTIONAL});
     for (bool reversed : {false, true}) {
         sequence.clear();
         const bool areAllRead = std::all_of(rows.begin(), rows.end(), [&](const StoredRow& row) {
@@ -94,9 +86,8 @@ void DecodeStackedOmnidirectional(OVRef<matrixcore::Result>& out, Sequence& sequ
 // Rows of GS1 DataBar Expanded Stacked. Every second one may run from right to left: the finders tell.
 class ExpandedStack {
 public:
-    ExpandedStack(const StoredRows& rows, DecodeHints* hints) : mRows(rows), mDecoder(nullptr) {
-        Configure(mDecoder, BF_GS1_DATABAR_EXPANDED_STACKED, hints);
-    }
+    ExpandedStack(const StoredRows& rows, DecodeHints* hints)
+        : mRows(rows), mDecoder({}, {.hints = hints, .format = BF_GS1_DATABAR_EXPANDED_STACKED}) {}
 
     // False when a row lacks one of its outer finders.
     bool DecodeRows() {

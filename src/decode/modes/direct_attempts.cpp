@@ -32,8 +32,7 @@ OVRef<matrixcore::Result> DecodeDirectScanOned(const OVMatrix* image, LVX_CodeAr
     };
 
     ask(formats);
-    LVXOnedDecoder linear(&codeArea);
-    linear.mHints = &hints;
+    LVXOnedDecoder linear(&codeArea, {&hints});
     linear.mAltImagePtr = image;
     OVRef<matrixcore::Result> result = DecodeOnedScanLinesAllFormats(linear, lines, ends, formats);
     for (uint64_t format : {BF_GS1_DATABAR_OMNIDIRECTIONAL, BF_GS1_DATABAR_EXPANDED}) {
@@ -51,8 +50,7 @@ OVRef<matrixcore::Result> DecodeDirectScanOned(const OVMatrix* image, LVX_CodeAr
 std::pair<std::vector<uint64_t>, std::vector<uint64_t>> ClassifyDirectScanOnedFormats(
     const std::vector<std::vector<int>>& scanLines,
     const std::vector<LVX_BarcodeFormatSpecification*>& specifications) {
-    LVXOnedMultiFormatDecoder decoder;
-    decoder.mFormatSpecifications = &specifications;
+    LVXOnedMultiFormatDecoder decoder({}, {.specifications = &specifications});
     return decoder.DecodeOnedByScanLines(scanLines);
 }
 

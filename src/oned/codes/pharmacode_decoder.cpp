@@ -261,9 +261,7 @@ bool ReadsShortPharmacodes(uint64_t wantedFormats) {
 OVRef<matrixcore::Result> DecodeOneTrackPharmacode(LVX_CodeArea& codeArea, const OVRef<OVMatrix>& binaryImage,
                                                    DecodeHints& hints, bool isPageUpsideDown) {
     if (!binaryImage || binaryImage->empty() || !(hints.formats & BF_PHARMACODE_ONE_TRACK) || hints.skip) return {};
-    LVXPharmaCodeDecoder decoder({&codeArea, binaryImage});
-    decoder.mHints = &hints;
-    return decoder.DecodePass(isPageUpsideDown, false);
+    return LVXPharmaCodeDecoder({&codeArea, binaryImage}, {&hints}).DecodePass(isPageUpsideDown, false);
 }
 
 }  // namespace orvane::lvx

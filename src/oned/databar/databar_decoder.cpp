@@ -40,7 +40,8 @@ bool AgreesWithRows(const LVXOnedDecoderBase& decoder, const OVQuadPoints& corne
 
 }  // namespace
 
-LVXDatabarDecoder::LVXDatabarDecoder(ScanSource source) : LVXOnedDecoder(std::move(source)) {
+LVXDatabarDecoder::LVXDatabarDecoder(ScanSource source, const LinearRequest& request)
+    : LVXOnedDecoder(std::move(source), request) {
     mScanWindowStart = 1800;
     mScanWindowEnd = 8200;
 }

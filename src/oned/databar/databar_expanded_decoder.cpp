@@ -27,7 +27,8 @@ const int* FindSequence(int characters) {
 
 }  // namespace
 
-LVXDatabarExpandedDecoder::LVXDatabarExpandedDecoder(ScanSource source) : LVXOnedDecoder(std::move(source)) {
+LVXDatabarExpandedDecoder::LVXDatabarExpandedDecoder(ScanSource source, const LinearRequest& request)
+    : LVXOnedDecoder(std::move(source), request) {
     mScanWindowStart = 300;
     mScanWindowEnd = 9700;
 }

@@ -28,8 +28,8 @@ int MidY(const LVXOnedRowDecoder& row) { return (row.mStartPoint.y + row.mEndPoi
 
 }  // namespace
 
-LVXDataBarExpandedStackedDecoder::LVXDataBarExpandedStackedDecoder(ScanSource source)
-    : LVXDatabarExpandedDecoder(std::move(source)) {
+LVXDataBarExpandedStackedDecoder::LVXDataBarExpandedStackedDecoder(ScanSource source, const LinearRequest& request)
+    : LVXDatabarExpandedDecoder(std::move(source), request) {
     mScanWindowStart = 1000;
     mScanWindowEnd = 9000;
 }

@@ -6,7 +6,8 @@
 
 namespace orvane::lvx {
 
-LVXDataBarStackedDecoder::LVXDataBarStackedDecoder(ScanSource source) : LVXDatabarDecoder(std::move(source)) {
+LVXDataBarStackedDecoder::LVXDataBarStackedDecoder(ScanSource source, const LinearRequest& request)
+    : LVXDatabarDecoder(std::move(source), request) {
     mScanWindowStart = 3600;
     mScanWindowEnd = 6800;
 }

@@ -329,10 +329,7 @@ void DecodeOnedMultiFormat(std::vector<FormatDecodeStat>& results, OVRef<OVConto
     constexpr uint64_t kBothFamilies = BF_ONED | BF_GS1_DATABAR;
     DecodeHints hints;
     hints.contourImage = contourImage;
-    LVXOnedMultiFormatDecoder decoder({codeArea, binaryImage, rowCache});
-    decoder.mFormatSpecifications = specifications;
-    decoder.mHints = &hints;
-    decoder.mBarcodeFormat = 0;
+    LVXOnedMultiFormatDecoder decoder({codeArea, binaryImage, rowCache}, {&hints, specifications, 0});
     const uint32_t groups = formats.groups;
     decoder.ScoreFormats(results, requestedFormats,
                          groups == BFG_LINEAR    ? BF_ONED

@@ -13,13 +13,13 @@ const LVXIFragmentDecoder* SelectScanFragmentDecoder(uint64_t format);  // exact
 template <class Use>
 auto WithScanDecoder(uint64_t format, DecodeHints& hints, LVX_CodeArea* codeArea, const Use& use) {
     const auto setUpAndUse = [&](LVXOnedDecoder&& decoder) {
-        decoder.mHints = &hints;
         decoder.mFragmentDecoder = SelectScanFragmentDecoder(format);
         return use(decoder);
     };
-    if (format & kDataBarRowFormats) return setUpAndUse(LVXDatabarDecoder(codeArea));
-    if (format == BF_GS1_DATABAR_EXPANDED) return setUpAndUse(LVXDatabarExpandedDecoder(codeArea));
-    return setUpAndUse(LVXOnedDecoder(codeArea));
+    const LinearRequest request{&hints};
+    if (format & kDataBarRowFormats) return setUpAndUse(LVXDatabarDecoder(codeArea, request));
+    if (format == BF_GS1_DATABAR_EXPANDED) return setUpAndUse(LVXDatabarExpandedDecoder(codeArea, request));
+    return setUpAndUse(LVXOnedDecoder(codeArea, request));
 }
 
 }  // namespace orvane::lvx

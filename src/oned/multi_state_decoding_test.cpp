@@ -41,9 +41,11 @@ Zone DrawCode(const SymbolRequest& request, double modulePixels, bool isUpsideDo
     return zone;
 }
 
-OVRef<matrixcore::Result> Decode(const Zone& zone, uint64_t formats) {
+OVRef<matrixcore::Result> Decode(const Zone& zone, uint64_t formats,
+                                 const std::vector<LVX_BarcodeFormatSpecification*>* specifications = nullptr) {
     DecodeHints hints;
     hints.formats = formats;
+    hints.specifications = specifications;
     OVRef<matrixcore::Result> result;
     DecodeMultiStateCode(result, 0, zone.area.get(), zone.binary.get(), &hints);
     return result;
@@ -92,6 +94,19 @@ TEST(MultiStateDecoding, ReadsEveryKindUprightAndUpsideDown) {
                 EXPECT_TRUE(c.text.ends_with(',') || text == c.text) << c.name << ": " << text;
             }
         }
+    }
+}
+
+TEST(MultiStateDecoding, TheWantedPatternTellsTheTopOfKixCodes) {
+    LVX_BarcodeFormatSpecification specification;
+    specification.SetBarcodeFormatIds(BF_KIX);
+    specification.barcodeTextRegExPattern = "[0-9]{4}[A-Z]{2}[0-9]+";
+    const std::vector<LVX_BarcodeFormatSpecification*> specifications{&specification};
+    for (const bool isUpsideDown : {false, true}) {
+        const auto result = Decode(DrawCode({"90", "2500GG30250", {}}, 3, isUpsideDown), BF_KIX, &specifications);
+        ASSERT_TRUE(result);
+        EXPECT_EQ(result->text, "2500GG30250") << isUpsideDown;
+        EXPECT_EQ(result->attachedObjects.size(), 1u);
     }
 }
 

@@ -97,6 +97,7 @@ struct FlatArea {
     int inkContacts = 0, lightContacts = 0;
     double inkPixels = 0, lightPixels = 0;  // of the cells around it
     double greyRise = 0;                    // how much lighter than the ink around it, over all ink contacts
+    int darkest = 255;                      // mean of a cell
 
     // Paper borders on cells that are lighter than their mean, a soft shadow on no ink, and a light module
     // inside ink rises sharply.
@@ -129,12 +130,12 @@ cv::Mat MarkFlatCells(const CellGrid& cells, bool& any) {
     return flat;
 }
 
-// What may be ink is ink beside solid ink.
-void AddContact(const Cell& flat, const Cell& neighbour, int solidLimit, FlatArea& area) {
-    const int inkPixels = flat.GetMean() < solidLimit ? neighbour.dark : neighbour.ink;
+void AddContact(const Cell& flat, const Cell& neighbour, bool isDoubtfulInk, FlatArea& area) {
+    const int inkPixels = isDoubtfulInk ? neighbour.dark : neighbour.ink;
     const int lightPixels = neighbour.area - inkPixels - neighbour.flat;
     area.inkPixels += inkPixels;
     area.lightPixels += lightPixels;
+    area.darkest = std::min(area.darkest, flat.GetMean());
     if (inkPixels < lightPixels) {
         ++area.lightContacts;
         return;
@@ -143,7 +144,8 @@ void AddContact(const Cell& flat, const Cell& neighbour, int solidLimit, FlatAre
     area.greyRise += static_cast<double>(flat.grey) / flat.area - static_cast<double>(neighbour.grey) / neighbour.area;
 }
 
-std::vector<FlatArea> MeasureFlatAreas(const CellGrid& cells, const cv::Mat& labels, int areaCount, int solidLimit) {
+std::vector<FlatArea> MeasureFlatAreas(const CellGrid& cells, const cv::Mat& labels, int areaCount,
+                                       bool isDoubtfulInk) {
     std::vector<FlatArea> areas(areaCount);
     for (int row = 0; row < cells.rows(); ++row) {
         for (int column = 0; column < cells.columns(); ++column) {
@@ -151,7 +153,7 @@ std::vector<FlatArea> MeasureFlatAreas(const CellGrid& cells, const cv::Mat& lab
             if (label == 0) continue;
             const auto look = [&](int x, int y) {
                 if (x < 0 || y < 0 || x >= cells.columns() || y >= cells.rows() || labels.at<int>(y, x) != 0) return;
-                AddContact(cells.At(column, row), cells.At(x, y), solidLimit, areas[label]);
+                AddContact(cells.At(column, row), cells.At(x, y), isDoubtfulInk, areas[label]);
             };
             look(column - 1, row);
             look(column + 1, row);
@@ -160,6 +162,20 @@ std::vector<FlatArea> MeasureFlatAreas(const CellGrid& cells, const cv::Mat& lab
         }
     }
     return areas;
+}
+
+// By label. Paper in the shade passes for solid ink too, where a hard edge of light runs past: unless it is as dark as
+// ink, the border has to be dark all around.
+std::vector<uint8_t> FindHollows(const CellGrid& cells, const cv::Mat& labels, int areaCount, int compensation) {
+    const std::vector<FlatArea> sure = MeasureFlatAreas(cells, labels, areaCount, false);
+    const std::vector<FlatArea> possible = MeasureFlatAreas(cells, labels, areaCount, true);
+    const int solidLimit = cells.GetSolidLimit(compensation);
+    std::vector<uint8_t> isHollow(areaCount);
+    for (int label = 1; label < areaCount; ++label) {
+        const bool isEnclosed = possible[label].lightContacts == 0 || possible[label].darkest < solidLimit;
+        isHollow[label] = sure[label].IsHollow(compensation) || (isEnclosed && possible[label].IsHollow(compensation));
+    }
+    return isHollow;
 }
 
 void InkCells(const uint8_t* marked, const CellGrid& cells, uint8_t* ink, int width) {
@@ -270,11 +286,9 @@ void SettleFlatAreas(const CellGrid& cells, const cv::Mat& grey, int compensatio
     if (!anyFlat) return;
     cv::Mat labels;
     const int areaCount = cv::connectedComponents(flat, labels, 4, CV_32S);
-    const std::vector<FlatArea> areas = MeasureFlatAreas(cells, labels, areaCount, cells.GetSolidLimit(compensation));
+    const std::vector<uint8_t> isHollow = FindHollows(cells, labels, areaCount, compensation);
 
     cv::Mat hollow(labels.size(), CV_8U);
-    std::vector<uint8_t> isHollow(areaCount);
-    for (int label = 1; label < areaCount; ++label) isHollow[label] = areas[label].IsHollow(compensation);
     std::transform(labels.begin<int>(), labels.end<int>(), hollow.begin<uint8_t>(),
                    [&](int label) { return isHollow[label]; });
     PaperInShade(cells, compensation).Clear(flat, hollow, grey, ink);

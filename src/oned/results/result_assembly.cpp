@@ -68,7 +68,7 @@ OVRef<matrixcore::Result> MakeLinearResult(LVXOnedDecoderBase& decoder, const Se
     result->decoderFlag = text.flag;
     result->setModuleMatrix(decoder.WidthsToBitMatrix(CountsOfMatrix(decoder.mBarcodeFormat, text.moduleCounts)));
     result->setModuleWidths(text.moduleCounts);
-    std::copy_n(decoder.mResultMarks, 2, result->checkChars);
+    std::copy(text.checkCharacters.begin(), text.checkCharacters.end(), result->checkChars);
     const std::vector<int>& sequence = decoder.mUnitSequence;
     if (sequence.size() >= kLeastUnits) {
         const bool hasEndCharacters = (decoder.mBarcodeFormat & kWithEndCharacters) != 0;

@@ -68,7 +68,6 @@ namespace {
 struct Reading : SequenceText {
     int meanScore = 0;
     uint64_t format = 0;  // a text may tell that the code is of another one
-    std::array<uint8_t, 2> checkCharacters{};
     float confidenceFactor = 1;
 
     // Deblurred lines are certain of their widths, so the weakest character doesn't decide alone.
@@ -209,8 +208,7 @@ bool LVXOnedDecoderBase::DecodeAmbiguousCharacters(Ambiguities& ambiguities, int
     }
     if (!isRead) return false;
     if (reading.format != mBarcodeFormat) ChangeDecodedFormat(*this, reading.format);
-    std::copy_n(reading.checkCharacters.begin(), 2, mResultMarks);  // the last text tried may have been another
-    mConfidenceFactor = reading.confidenceFactor;
+    mConfidenceFactor = reading.confidenceFactor;  // the last text tried may have been another
     out = std::move(reading);
     return true;
 }

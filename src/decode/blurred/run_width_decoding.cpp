@@ -119,7 +119,6 @@ OVRef<matrixcore::Result> DecodeDirectScanRows(const std::vector<std::vector<int
         hints.specifications = &specifications;
         const uint64_t format = NameForDecoder(candidates[i]);
         result = WithScanDecoder(format, hints, nullptr, [&](LVXOnedDecoder& decoder) {
-            decoder.mExtendedCode39 = candidates[i] == BF_CODE_39_EXTENDED;
             return DecodeOnedScanLinesOneFormat(decoder, rows, ends, format, reversed, &attempt);
         });
     }

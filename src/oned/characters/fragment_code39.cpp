@@ -68,9 +68,8 @@ enum class Reading {
 Reading ChooseForFormats(LVXOnedDecoderBase& decoder) {
     const uint64_t formats = decoder.mHints ? decoder.mHints->formats : BF_CODE_39;
     if (formats & BF_CODE_39_EXTENDED) {
-        if (!(formats & BF_CODE_39)) return Reading::kFullAscii;
         decoder.mExtendedCode39 = true;
-        return Reading::kFullAsciiIfValid;
+        return formats & BF_CODE_39 ? Reading::kFullAsciiIfValid : Reading::kFullAscii;
     }
     return decoder.mExtendedCode39 && formats != BF_CODE_39 ? Reading::kFullAscii : Reading::kPlain;
 }

@@ -45,11 +45,9 @@ OVRef<matrixcore::Result> DecodeOnedScanLinesOneFormat(LVXOnedDecoderBase& decod
 
 OVRef<matrixcore::Result> DecodeOnedScanLinesAllFormats(LVXOnedDecoderBase& decoder, const ScanLines& scanLines,
                                                         const ScanLineEnds& ends, uint64_t formats) {
-    if (formats & BF_CODE_39_EXTENDED) decoder.mExtendedCode39 = true;
     static constexpr auto kTried = FormatsInTurn<&LinearFormat::directScan>();
     for (const LinearFormat* tried : kTried) {
-        const bool isExtendedWanted = tried->format == BF_CODE_39 && decoder.mExtendedCode39;
-        if (!(formats & tried->TriedFor(tried->directScan)) && !isExtendedWanted) continue;
+        if (!(formats & tried->TriedFor(tried->directScan))) continue;
         for (bool reversed : {false, true}) {
             if (decoder.IsStopRequested()) break;
             decoder.mBarcodeFormat = tried->format;

@@ -4,7 +4,8 @@
 
 namespace orvane::lvx {
 
-OnedFragmentContext MakeFragmentContext(LVXOnedRowDecoder& row, OnedFragmentParams& params, OnedMatchOptions& options) {
+OnedFragmentContext MakeFragmentContext(LVXOnedRowDecoder& row, const OnedFragmentParams& params,
+                                        OnedMatchOptions& options) {
     const LVXOnedDecoderBase& decoder = *row.mDecoder;
     OnedFragmentContext context;
     context.decoder = row.mDecoder;

@@ -6,7 +6,8 @@
 namespace orvane::lvx {
 
 // What the fragment operations need of a row; the parameter block and the options stay the caller's. No edges.
-OnedFragmentContext MakeFragmentContext(LVXOnedRowDecoder& row, OnedFragmentParams& params, OnedMatchOptions& options);
+OnedFragmentContext MakeFragmentContext(LVXOnedRowDecoder& row, const OnedFragmentParams& params,
+                                        OnedMatchOptions& options);
 
 // Options for reading the characters of a row by its measured widths.
 OnedMatchOptions MakeCharacterOptions(const LVXOnedRowDecoder& row);

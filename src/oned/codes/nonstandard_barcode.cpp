@@ -108,6 +108,8 @@ bool LVXOnedDecoderBase::SetupNonstandardBarcode() {
     return true;
 }
 
+void LVXOnedDecoderBase::LeaveNonstandardBarcode() { mHasCustomPatterns = false; }
+
 bool LVXOnedDecoderBase::ApplyModuleDeviation() {
     const int deviation = mOwnPatterns.moduleDeviation;
     const double excess = GetAverageWidthSample(-1) / (deviation + 1.0) * deviation;

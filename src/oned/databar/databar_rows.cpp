@@ -71,7 +71,7 @@ OnedMatchOptions DataBarLine::MakeOptions() const {
 int DataBarLine::ReadSegment(int firstElement, int elementCount, bool isForward, int segment) {
     const int lastElement = firstElement + elementCount - 1;
     if (firstElement < 0 || lastElement > GetLastElement()) return -1;
-    OnedFragmentParams& params = mDecoder.mFragmentParams[0];
+    OnedFragmentParams params = mDecoder.mFragmentParams[0];
     params.elementsPerPattern = elementCount;
     OnedMatchOptions options = MakeOptions();
     OnedFragmentContext context = MakeFragmentContext(*mRow, params, options);

@@ -49,10 +49,10 @@ OVRef<matrixcore::Result> LVXDataBarStackedDecoder::DecodePass(bool reverse, boo
 // Rows that show other finders belong to the component of a composite symbol, or to nothing. The corners aren't there.
 void LVXDataBarStackedDecoder::KeepRowsOfSymbol() {
     constexpr int kTopFinder = 1, kBottomFinder = 4;  // in the sequence
-    std::erase_if(mRowsByPosition, [this](const OVRef<LVXOnedRowDecoder>& row) {
-        if (row->mStopUnit < 0) return true;
-        const OnedUnit& finder = mUnits[row->mStopUnit];
-        const bool isTop = row->mElements[finder.mFirstElement].colour == 0;
+    DropPlaces([this](const LVXOnedRowDecoder& row) {
+        if (row.mStopUnit < 0) return true;
+        const OnedUnit& finder = mUnits[row.mStopUnit];
+        const bool isTop = row.mElements[finder.mFirstElement].colour == 0;
         const OnedUnit& voted = mUnits[mUnitSequence[isTop ? kTopFinder : kBottomFinder]];
         return finder.mCandidates[0].mAuxValue != voted.mCandidates[0].mAuxValue;
     });

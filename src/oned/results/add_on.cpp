@@ -228,7 +228,7 @@ void DecodeAndMergeAddOn(LVXOnedDecoderBase& decoder, OVRef<matrixcore::Result>&
 
     decoder.Reset(false);
     decoder.mBarcodeFormat = kAddOnFormats;
-    decoder.mFragmentDecoder = SelectFragmentDecoder(kAddOnFormats);
+    decoder.GetFragmentDecoder(true);
     decoder.FillFragmentParams();
     const OVRef<matrixcore::Result> addOn = decoder.DecodePass(reversed, false);
     if (!addOn) return;

@@ -20,6 +20,10 @@ void LVXOnedDecoderBase::TakeRows(const Rows& toRead, const Rows& alreadyRead) {
     mRows = alreadyRead;
 }
 
+void LVXOnedDecoderBase::DropPlaces(const std::function<bool(const LVXOnedRowDecoder&)>& isForeign) {
+    std::erase_if(mRowsByPosition, [&](const OVRef<LVXOnedRowDecoder>& row) { return isForeign(*row); });
+}
+
 void LVXOnedDecoderBase::TakeFirstRows(int count) {
     mRowCursor = -1;
     for (int i = 0; i < count; ++i) NextRowGroup();

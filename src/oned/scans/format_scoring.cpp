@@ -66,8 +66,7 @@ private:
     // The start pattern of MSI is one wide bar and one narrow space, which many rows begin with.
     int ScoreFirstCharacter(LVXOnedRowDecoder& row, int startUnit) const {
         constexpr int kCharacterElements = 8;
-        OnedFragmentParams& params = mDecoder.mFragmentParams[0];
-        mDecoder.mFragmentDecoder->FillFragmentParams(params, 0, 0);
+        mDecoder.FillFragmentParams();
         mDecoder.mScanLength = mDecoder.mScanRows.front()->GetPixelLength();
         if (startUnit <= 0) return 0;
         OnedMatchOptions options;
@@ -75,7 +74,7 @@ private:
         options.narrowWidth = kModuleUnit;
         options.wideWidth = 3 * kModuleUnit;
         options.edgesReversed = mReversed;
-        OnedFragmentContext context = MakeFragmentContext(row, params, options);
+        OnedFragmentContext context = MakeFragmentContext(row, mDecoder.mFragmentParams[0], options);
         const int first = mDecoder.mUnits[startUnit].mLastElement + 1;
         ContinousOnedUnit run;
         mDecoder.mFragmentDecoder->BuildPatternList(context, mReversed, first, first + kCharacterElements - 1, run, 1,

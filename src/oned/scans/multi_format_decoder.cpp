@@ -219,7 +219,7 @@ private:
         FormatDecodeStat& entry = mEntries.back();
         entry.noStartStop = false;
         mDecoder.ScoreFormatOnRows(false, entry, standard == mFamily.end() ? 1.0f : standard->weight, pass == 1);
-        mDecoder.mHasCustomPatterns = false;
+        mDecoder.LeaveNonstandardBarcode();
     }
 
     LVXOnedMultiFormatDecoder& mDecoder;

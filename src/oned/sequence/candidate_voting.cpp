@@ -37,7 +37,7 @@ public:
     }
 
     // A row may simply not have listed a character among its best ones.
-    void ScoreOnOtherRows(OnedFragmentParams& params) {
+    void ScoreOnOtherRows(const OnedFragmentParams& params) {
         constexpr uint64_t kNotScoredByPattern =
             BF_GS1_DATABAR | BF_CODE_11 | kAddOnFormats | BF_MATRIX_25 | kTelepenFormats;
         if (mFormat & kNotScoredByPattern) return;
@@ -125,7 +125,7 @@ private:
         });
     }
 
-    int ScoreOnRow(const Proposal& proposal, int value, OnedFragmentParams& params) const {
+    int ScoreOnRow(const Proposal& proposal, int value, const OnedFragmentParams& params) const {
         constexpr int kMostElements = 16;
         const std::vector<SegmentInfo>& elements = proposal.row->mElements;
         // ITF writes one character in the bars and the other in the spaces, Industrial 2 of 5 in the bars alone.
@@ -234,9 +234,9 @@ void LVXOnedDecoder::VoteCandidatePatterns() {
         CharacterVote vote(*this, index);
         vote.Collect();
         // The expanded codes keep the number of elements that the last search has set.
-        OnedFragmentParams& params = !isBehindGuard && (mBarcodeFormat & kExpandedFormats)
-                                         ? mFragmentParams[0]
-                                         : GetFragmentParams(isBehindGuard, 0, 0);
+        const OnedFragmentParams& params = !isBehindGuard && (mBarcodeFormat & kExpandedFormats)
+                                               ? mFragmentParams[0]
+                                               : GetFragmentParams(isBehindGuard, 0, 0);
         vote.ScoreOnOtherRows(params);
 
         OnedPattern(&candidates)[3] = mUnits[index].mCandidates;

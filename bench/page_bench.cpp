@@ -1,8 +1,8 @@
-// What reading picture files costs on one thread, in adaptive thresholds of the same picture.
+// What reading picture files costs on one thread, in adaptive thresholds of the same picture, by processor time.
 
 #include <algorithm>
-#include <chrono>
 #include <cstdio>
+#include <ctime>
 #include <opencv2/imgproc.hpp>
 #include <random>
 #include <string>
@@ -19,9 +19,9 @@ constexpr int kWidth = 1152, kHeight = 864;  // a megapixel
 
 template <class Work>
 double MeasureMilliseconds(const Work& work) {
-    const auto start = std::chrono::steady_clock::now();
+    const std::clock_t start = std::clock();
     work();
-    return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
+    return 1000.0 * double(std::clock() - start) / CLOCKS_PER_SEC;
 }
 
 // The best of all repetitions: what else runs on the machine only adds.

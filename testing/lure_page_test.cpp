@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <ctime>
 #include <limits>
+#include <map>
 #include <opencv2/imgproc.hpp>
 #include <string>
 
@@ -33,16 +34,23 @@ double MeasureThreshold(const cv::Mat& page) {
     return best;
 }
 
-// What a page may cost in the mean of its kind: 150 are wanted, line art takes 350. Single ones, and a busy machine,
-// need some room.
-constexpr double kDear = 480, kMostOfOnePage = 1600;
+// What a page may cost in the mean of its kind: a good third more than it takes on an idle machine, of line art a
+// quarter.
+double GetLimit(const std::string& kind) {
+    static const std::map<std::string, double> limits{
+        {"text", 120},        {"table", 180},   {"line art", 460}, {"stripes", 220},
+        {"uneven bars", 350}, {"texture", 120}, {"dots", 380},     {"mosaic", 130},
+    };
+    return limits.at(kind);
+}
+constexpr double kMostOfOnePage = 1300;
 
 // In adaptive thresholds of the page, by processor time. What else runs on the machine only adds: a dear page is
 // measured again.
-double MeasureCost(PageReader& reader, const cv::Mat& page, std::vector<ReadCode>& codes) {
+double MeasureCost(PageReader& reader, const cv::Mat& page, double dear, std::vector<ReadCode>& codes) {
     constexpr int kTrials = 3;
     double least = std::numeric_limits<double>::max();
-    for (int i = 0; i < kTrials && least > kDear; ++i) {
+    for (int i = 0; i < kTrials && least > dear; ++i) {
         const double seconds = MeasureSeconds([&] { codes = reader.Read(page); });
         least = std::min(least, seconds / MeasureThreshold(page));
     }
@@ -67,13 +75,14 @@ TEST(SlowLurePages, HardlyAnythingIsRead) {
          }) {
         PageReader reader(MakeSettingsFor(request.formats));
         for (const LurePage& lure : GetLurePages()) {
+            const double limit = GetLimit(lure.name);
             std::mt19937 random(seed);
             double highest = 0, sum = 0;
             int texts = 0;
             for (int i = 0; i < count; ++i) {
                 const cv::Mat page = DrawLurePage(lure, {1152, 864}, random);
                 std::vector<ReadCode> codes;
-                const double cost = MeasureCost(reader, page, codes);
+                const double cost = MeasureCost(reader, page, limit, codes);
                 sum += cost;
                 highest = std::max(highest, cost);
                 const std::string name = std::string(lure.name) + ", " + request.name + " " + std::to_string(i);
@@ -86,12 +95,12 @@ TEST(SlowLurePages, HardlyAnythingIsRead) {
                     ++texts;
                     std::printf("%s: %s '%s'\n", name.c_str(), code.format.c_str(), code.text.c_str());
                 }
-                if (folder && (!codes.empty() || cost > kDear)) {
+                if (folder && (!codes.empty() || cost > limit)) {
                     WritePicture(std::string(folder) + "/" + name + ".png", page);
                 }
             }
             EXPECT_LE(texts, 2) << lure.name << ", " << request.name;  // short ones, from stripes and dots
-            EXPECT_LT(sum / count, kDear) << lure.name << ", " << request.name;
+            EXPECT_LT(sum / count, limit) << lure.name << ", " << request.name;
             std::printf("%-18s %-12s %4.0f thresholds, most %4.0f\n", request.name, lure.name, sum / count, highest);
             std::fflush(stdout);
         }

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <iterator>
 #include <memory>
+#include <utility>
 
 #include "platform/base/threadpoolmanager.h"
 #include "platform/imaging/bar_blocks.h"
@@ -140,6 +141,8 @@ const SolidBlob* OVContourImg::FindSolidBlob(int32_t contour) const {
 }
 
 void OVContourImg::ClassifyContours(float minDataMatrixRatio) {
+    const std::pair request(formatMask, minDataMatrixRatio);
+    if (std::exchange(mClassifiedFor, request) == request) return;
     for (auto* blocks : {&linearPdf417Blocks, &smallBlocks, &qrBlocks, &aztecBlocks, &dataBarBlocks, &maxiCodeBlocks}) {
         blocks->clear();
     }

@@ -16,9 +16,10 @@ namespace {
 constexpr int kMaxCellSide = 8;
 constexpr int kNearBlock = 21, kWideBlock = 2 * kNearBlock;
 
-// A square of pixels: the sum of its grey levels, and how many of it are ink or as dark as their surroundings.
+// A square of pixels: the sum of its grey levels, how many of it are ink for certain or perhaps, and how many as dark
+// as their surroundings.
 struct Cell {
-    int area, grey, ink, flat;
+    int area, grey, ink, dark, flat;
     int GetMean() const { return grey / area; }
 };
 
@@ -33,20 +34,27 @@ public:
           mCells(static_cast<size_t>(mColumns) * mRows),
           mGrey(image.width),
           mInk(image.width),
+          mDark(image.width),
           mFlat(image.width) {}
 
     int side() const { return mSide; }
     int columns() const { return mColumns; }
     int rows() const { return mRows; }
     const Cell& At(int column, int row) const { return mCells[static_cast<size_t>(row) * mColumns + column]; }
+    // Flat areas below this level are solid ink: hardly lighter than the darkest place.
+    int GetSolidLimit(int compensation) const {
+        constexpr int kLeastContrast = 3;  // compensations
+        return mDarkest + kLeastContrast * std::min(compensation, 255);
+    }
 
     void AddRow(int y, const uint8_t* grey, const uint8_t* mean, const uint8_t* ink, int compensation) {
         const uint8_t limit = static_cast<uint8_t>(std::clamp(compensation, 0, 255));
         const int width = mImage.width;  // a local one lets the compiler do many pixels at a time
         uint16_t* greySum = mGrey.data();
-        uint8_t *inkCount = mInk.data(), *flatCount = mFlat.data();
+        uint8_t *inkCount = mInk.data(), *darkCount = mDark.data(), *flatCount = mFlat.data();
         for (int x = 0; x < width; ++x) greySum[x] += grey[x];
         for (int x = 0; x < width; ++x) inkCount[x] += ink[x] & 1;
+        for (int x = 0; x < width; ++x) darkCount[x] += ink[x] >> 7;
         for (int x = 0; x < width; ++x) {
             const uint8_t difference = std::max(grey[x], mean[x]) - std::min(grey[x], mean[x]);
             flatCount[x] += difference <= limit;
@@ -60,15 +68,18 @@ private:
         Cell* cell = &mCells[static_cast<size_t>(cellRow) * mColumns];
         for (int x = 0; x < mImage.width; ++cell) {
             const int end = std::min(x + mSide, mImage.width);
-            *cell = {(end - x) * height, 0, 0, 0};
+            *cell = {(end - x) * height, 0, 0, 0, 0};
             for (; x < end; ++x) {
                 cell->grey += mGrey[x];
                 cell->ink += mInk[x];
+                cell->dark += mDark[x];
                 cell->flat += mFlat[x];
             }
+            mDarkest = std::min(mDarkest, cell->GetMean());
         }
         std::fill(mGrey.begin(), mGrey.end(), 0);
         std::fill(mInk.begin(), mInk.end(), 0);
+        std::fill(mDark.begin(), mDark.end(), 0);
         std::fill(mFlat.begin(), mFlat.end(), 0);
     }
 
@@ -77,7 +88,8 @@ private:
     int mColumns, mRows;
     std::vector<Cell> mCells;
     std::vector<uint16_t> mGrey;  // sums over the rows of the cells that are being collected
-    std::vector<uint8_t> mInk, mFlat;
+    std::vector<uint8_t> mInk, mDark, mFlat;
+    int mDarkest = 255;  // mean of a cell
 };
 
 // What a connected flat area borders on.
@@ -85,6 +97,7 @@ struct FlatArea {
     int inkContacts = 0, lightContacts = 0;
     double inkPixels = 0, lightPixels = 0;  // of the cells around it
     double greyRise = 0;                    // how much lighter than the ink around it, over all ink contacts
+    int darkest = 255;                      // mean of a cell
 
     // Paper borders on cells that are lighter than their mean, a soft shadow on no ink, and a light module
     // inside ink rises sharply.
@@ -117,11 +130,13 @@ cv::Mat MarkFlatCells(const CellGrid& cells, bool& any) {
     return flat;
 }
 
-void AddContact(const Cell& flat, const Cell& neighbour, FlatArea& area) {
-    const int lightPixels = neighbour.area - neighbour.ink - neighbour.flat;
-    area.inkPixels += neighbour.ink;
+void AddContact(const Cell& flat, const Cell& neighbour, bool isDoubtfulInk, FlatArea& area) {
+    const int inkPixels = isDoubtfulInk ? neighbour.dark : neighbour.ink;
+    const int lightPixels = neighbour.area - inkPixels - neighbour.flat;
+    area.inkPixels += inkPixels;
     area.lightPixels += lightPixels;
-    if (neighbour.ink < lightPixels) {
+    area.darkest = std::min(area.darkest, flat.GetMean());
+    if (inkPixels < lightPixels) {
         ++area.lightContacts;
         return;
     }
@@ -129,7 +144,8 @@ void AddContact(const Cell& flat, const Cell& neighbour, FlatArea& area) {
     area.greyRise += static_cast<double>(flat.grey) / flat.area - static_cast<double>(neighbour.grey) / neighbour.area;
 }
 
-std::vector<FlatArea> MeasureFlatAreas(const CellGrid& cells, const cv::Mat& labels, int areaCount) {
+std::vector<FlatArea> MeasureFlatAreas(const CellGrid& cells, const cv::Mat& labels, int areaCount,
+                                       bool isDoubtfulInk) {
     std::vector<FlatArea> areas(areaCount);
     for (int row = 0; row < cells.rows(); ++row) {
         for (int column = 0; column < cells.columns(); ++column) {
@@ -137,7 +153,7 @@ std::vector<FlatArea> MeasureFlatAreas(const CellGrid& cells, const cv::Mat& lab
             if (label == 0) continue;
             const auto look = [&](int x, int y) {
                 if (x < 0 || y < 0 || x >= cells.columns() || y >= cells.rows() || labels.at<int>(y, x) != 0) return;
-                AddContact(cells.At(column, row), cells.At(x, y), areas[label]);
+                AddContact(cells.At(column, row), cells.At(x, y), isDoubtfulInk, areas[label]);
             };
             look(column - 1, row);
             look(column + 1, row);
@@ -146,6 +162,20 @@ std::vector<FlatArea> MeasureFlatAreas(const CellGrid& cells, const cv::Mat& lab
         }
     }
     return areas;
+}
+
+// By label. Paper in the shade passes for solid ink too, where a hard edge of light runs past: unless it is as dark as
+// ink, the border has to be dark all around.
+std::vector<uint8_t> FindHollows(const CellGrid& cells, const cv::Mat& labels, int areaCount, int compensation) {
+    const std::vector<FlatArea> sure = MeasureFlatAreas(cells, labels, areaCount, false);
+    const std::vector<FlatArea> possible = MeasureFlatAreas(cells, labels, areaCount, true);
+    const int solidLimit = cells.GetSolidLimit(compensation);
+    std::vector<uint8_t> isHollow(areaCount);
+    for (int label = 1; label < areaCount; ++label) {
+        const bool isEnclosed = possible[label].lightContacts == 0 || possible[label].darkest < solidLimit;
+        isHollow[label] = sure[label].IsHollow(compensation) || (isEnclosed && possible[label].IsHollow(compensation));
+    }
+    return isHollow;
 }
 
 void InkCells(const uint8_t* marked, const CellGrid& cells, uint8_t* ink, int width) {
@@ -169,6 +199,7 @@ public:
     PaperInShade(const CellGrid& cells, int compensation)
         : mSide(cells.side()),
           mCompensation(std::min(compensation, 255)),
+          mSolidLimit(cells.GetSolidLimit(compensation)),
           mMeans(cells.rows(), cells.columns(), CV_16S),
           mLevels(mMeans.size(), CV_16S, cv::Scalar(kUnknown)) {
         for (int row = 0; row < cells.rows(); ++row) {
@@ -192,11 +223,7 @@ public:
 private:
     static constexpr int kUnknown = -1;
 
-    // What is hardly lighter than the darkest place is solid ink.
     void StartFromFlatPaper(const cv::Mat& flat, const cv::Mat& hollow) {
-        constexpr int kLeastContrast = 3;  // compensations
-        double darkest;
-        cv::minMaxLoc(mMeans, &darkest, nullptr);
         for (int row = 0; row < mMeans.rows; ++row) {
             const int16_t* means = mMeans.ptr<int16_t>(row);
             int16_t* levels = mLevels.ptr<int16_t>(row);
@@ -204,8 +231,7 @@ private:
             for (int column = 0; column < mMeans.cols; ++column) {
                 if (!isFlat[column]) continue;
                 levels[column] = means[column];
-                const bool isSolid = isHollow[column] || means[column] < darkest + kLeastContrast * mCompensation;
-                if (!isSolid) mOpen.emplace_back(column, row);
+                if (!isHollow[column] && means[column] >= mSolidLimit) mOpen.emplace_back(column, row);
             }
         }
     }
@@ -248,6 +274,7 @@ private:
 
     const int mSide;  // of a cell
     const int mCompensation;
+    const int mSolidLimit;
     cv::Mat mMeans;
     cv::Mat mLevels;                       // of paper, by cell
     std::vector<cv::Point> mOpen, mFound;  // found are those that aren't flat
@@ -259,11 +286,9 @@ void SettleFlatAreas(const CellGrid& cells, const cv::Mat& grey, int compensatio
     if (!anyFlat) return;
     cv::Mat labels;
     const int areaCount = cv::connectedComponents(flat, labels, 4, CV_32S);
-    const std::vector<FlatArea> areas = MeasureFlatAreas(cells, labels, areaCount);
+    const std::vector<uint8_t> isHollow = FindHollows(cells, labels, areaCount, compensation);
 
     cv::Mat hollow(labels.size(), CV_8U);
-    std::vector<uint8_t> isHollow(areaCount);
-    for (int label = 1; label < areaCount; ++label) isHollow[label] = areas[label].IsHollow(compensation);
     std::transform(labels.begin<int>(), labels.end<int>(), hollow.begin<uint8_t>(),
                    [&](int label) { return isHollow[label]; });
     PaperInShade(cells, compensation).Clear(flat, hollow, grey, ink);
@@ -370,8 +395,8 @@ bool OV_ImageProcess::BinImgWithFillInnerSpace(const OVMatrix& grey, OVMatrix& o
             }
             cells.AddRow(row, levels.ptr(row), mean.ptr(row), ink.ptr(row), compensation);
         }
-        if (!nearMean.empty()) SettleDoubtfulPixels(ink);
         SettleFlatAreas(cells, levels, compensation, ink);
+        if (!nearMean.empty()) SettleDoubtfulPixels(ink);
     });
     if (!done) return false;
     out = FromMat(ink);

@@ -127,6 +127,19 @@ TEST(Binarisation, FillingTellsInkFromNoisyPaper) {
     }
 }
 
+TEST(Binarisation, LargeModulesAreSolidOnPagesOfEverySize) {
+    constexpr int kPaper = 255, kBlack = 0, kGrey = 90, kModule = 200, kBar = 10;
+    for (const int side : {600, 800, 1600, 3000}) {
+        for (const int ink : {kBlack, kGrey}) {
+            OVMatrix page(side, side, OVMatrix::k8U, kPaper), binary;
+            FillRect(page, side / 3, side / 3, kModule, kModule, ink);
+            FillRect(page, kBar, kBar, kModule, kBar, kBlack);
+            ASSERT_TRUE(OV_ImageProcess::BinImgWithFillInnerSpace(page, binary, 0, 0, 10, true));
+            EXPECT_EQ(CountValue(binary, 255), kModule * (kModule + kBar)) << side << ", ink " << ink;
+        }
+    }
+}
+
 // On a large page blocks are wide: stripes that blur has left grey still come apart, and solid ink stays solid.
 TEST(Binarisation, SmallModulesComeApartOnALargePage) {
     constexpr int kPaper = 230, kDark = 90, kBetween = 160, kInk = 40, kStripe = 2;

@@ -41,11 +41,11 @@ protected:
 };
 
 TEST_F(FinderRows, FindersMakeTheScore) {
-    EXPECT_EQ(decoder.ScoreSegmentGroups({MakeGroup(20, 2, 3, 80), MakeGroup(60, 2, 3, 80)}), 76);
-    EXPECT_EQ(decoder.ScoreSegmentGroups({MakeGroup(20, 6, 3, 80), MakeGroup(60, 6, 3, 80)}), 86);  // many rows
-    EXPECT_EQ(decoder.ScoreSegmentGroups({MakeGroup(20, 2, 6, 80)}), 0);  // a stacked code has several
-    EXPECT_EQ(decoder.ScoreSegmentGroups({MakeGroup(20, 2, 0, 80), MakeGroup(60, 2, 0, 80)}), 0);
-    EXPECT_EQ(decoder.ScoreSegmentGroups({}), 0);
+    EXPECT_EQ(ScoreSegmentGroups(decoder, {MakeGroup(20, 2, 3, 80), MakeGroup(60, 2, 3, 80)}), 76);
+    EXPECT_EQ(ScoreSegmentGroups(decoder, {MakeGroup(20, 6, 3, 80), MakeGroup(60, 6, 3, 80)}), 86);  // many rows
+    EXPECT_EQ(ScoreSegmentGroups(decoder, {MakeGroup(20, 2, 6, 80)}), 0);  // a stacked code has several
+    EXPECT_EQ(ScoreSegmentGroups(decoder, {MakeGroup(20, 2, 0, 80), MakeGroup(60, 2, 0, 80)}), 0);
+    EXPECT_EQ(ScoreSegmentGroups(decoder, {}), 0);
 }
 
 TEST_F(FinderRows, BetterAssembliesReplaceTheRecord) {
@@ -73,7 +73,7 @@ TEST_F(FinderRows, RowsThatLookAlikeAreOneGroup) {
         decoder.mRowsByPosition.push_back(row);
     }
     std::vector<LVXOnedDecoderBase::Rows> groups;
-    EXPECT_EQ(decoder.RegroupRowsBySimilarity(groups), 100);
+    EXPECT_EQ(RegroupRowsBySimilarity(decoder, groups), 100);
     ASSERT_EQ(groups.size(), 2u);
     EXPECT_EQ(groups[0].size(), 5u);
 }
@@ -93,10 +93,10 @@ TEST_F(FinderRows, RowsAreFoundByTheirNumberOfElements) {
     for (int y = 60; y < 120; ++y) {
         for (int x = 0; x < 400; ++x) decoder.mSource.image->ptr(y)[x] = x % 20 < 10 ? 255 : 0;
     }
-    EXPECT_EQ(decoder.FindRowWithElementCount(0, 100, 1, 40, false), 60);
-    EXPECT_EQ(decoder.FindRowWithElementCount(0, 100, -1, 40, false), 94);
-    EXPECT_EQ(decoder.FindRowWithElementCount(0, 100, 1, 80, false), 0);
-    EXPECT_EQ(decoder.FindRowWithElementCount(0, 100, 0, 40, false), 0);
+    EXPECT_EQ(FindRowWithElementCount(decoder, 0, 100, 1, 40, false), 60);
+    EXPECT_EQ(FindRowWithElementCount(decoder, 0, 100, -1, 40, false), 94);
+    EXPECT_EQ(FindRowWithElementCount(decoder, 0, 100, 1, 80, false), 0);
+    EXPECT_EQ(FindRowWithElementCount(decoder, 0, 100, 0, 40, false), 0);
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "oned/oned_decoder_base.h"
+#include "oned/results/add_on.h"
 #include "platform/base/ovlog.h"
 #include "settings/format_specification.h"
 
@@ -73,8 +74,7 @@ OVRef<matrixcore::Result> LVXOnedDecoderBase::Decode(const unsigned directions[2
     if (mHints && !(mHints->formats & BF_NONSTANDARD_BARCODE)) mBarcodeFormat = mHints->formats;
     RefreshMinQuietZoneWidth();
     ChooseRowFormat(*this);
-    mFragmentDecoder->FillFragmentParams(mFragmentParams[0], 0, 0);
-    if (mBarcodeFormat & kEanUpcAFormats) mFragmentDecoder->FillFragmentParams(mFragmentParams[1], 1, 0);
+    FillFragmentParams();
 
     // A text may change the format of the decoder, what follows goes by the one that was asked for.
     const bool hasAddOns = (mBarcodeFormat & kWithAddOnSearch) != 0;
@@ -90,9 +90,9 @@ OVRef<matrixcore::Result> LVXOnedDecoderBase::Decode(const unsigned directions[2
 
     const bool isMainRead = static_cast<bool>(result);
     if (!isMainRead) isReversed = mRelay.firstX != -1 && mRelay.direction != 0;
-    if (!FindAddOnRange(mAddOnRange, isReversed, isTwoDigits)) return result;
+    if (!FindAddOnRange(*this, isReversed, isTwoDigits)) return result;
     if (!isMainRead) result = passes.RunPass(isReversed);  // the add-on may have been taken for a part of the symbol
-    DecodeAndMergeAddOn(result, isReversed);
+    DecodeAndMergeAddOn(*this, result, isReversed);
     if (result && mHints && mHints->specification && mHints->specification->enableAddOnCode > 0) {
         result->addOnEnabled = true;
     }

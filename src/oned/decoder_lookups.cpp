@@ -23,7 +23,6 @@ const LVX_BarcodeFormatSpecification* FindIn(const std::vector<LVX_BarcodeFormat
 
 void LVXOnedDecoderBase::Reset(bool keepWidthSamples) {
     mRows.clear();
-    mUnitSequence.clear();
     mUnits.clear();
     if (!keepWidthSamples) mWidths = {};
     mWidths.isBanded = false;

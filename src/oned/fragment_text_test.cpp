@@ -6,6 +6,7 @@
 #include "oned/characters/character_candidates.h"
 #include "oned/characters/fragment_ean_upc.h"
 #include "oned/oned_decoder_base.h"
+#include "oned/sequence/unit_sequence.h"
 #include "settings/format_specification.h"
 
 namespace orvane::lvx {
@@ -39,7 +40,7 @@ public:
         }
     }
     bool Decode(const std::vector<int>& choices = {}) {
-        decoder.RefreshPatternCharacters();
+        RefreshPatternCharacters(decoder);
         return decoder.mFragmentDecoder->DecodeCharacters(&decoder, text, rawText, choices, modules, flag, score, mean);
     }
 
@@ -239,16 +240,19 @@ TEST(TelepenText, ReadsPairsOfDigits) {
         uint64_t requested;
         std::vector<int> values;
         std::string text;  // empty = refused
+        uint64_t format = 0;
     };
     constexpr uint64_t kBoth = BF_TELEPEN | BF_TELEPEN_NUMERIC;
     for (const Case& c : std::vector<Case>{
-             {"plain", BF_TELEPEN, {'A', '\n', 'b'}, "A\nb"},
-             {"pairs", BF_TELEPEN_NUMERIC, {27, 36, 126, 18}, "0009991X"},
-             {"ASCII behind the pairs", BF_TELEPEN_NUMERIC, {28, 16, 'A', 'b'}, "01Ab"},
+             {"plain", BF_TELEPEN, {'A', '\n', 'b'}, "A\nb", BF_TELEPEN},
+             {"pairs", BF_TELEPEN_NUMERIC, {27, 36, 126, 18}, "0009991X", BF_TELEPEN_NUMERIC},
+             {"ASCII behind the pairs", BF_TELEPEN_NUMERIC, {28, 16, 'A', 'b'}, "01Ab", BF_TELEPEN_NUMERIC},
              {"no pairs", BF_TELEPEN_NUMERIC, {5}, ""},
-             {"no pairs, plain asked for too", kBoth, {5}, "\x05"},
+             {"pairs, plain asked for too", kBoth, {28}, "01", BF_TELEPEN_NUMERIC},
+             {"no pairs, plain asked for too", kBoth, {5}, "\x05", BF_TELEPEN},
          }) {
         Sequence sequence(BF_TELEPEN, c.requested);
+        sequence.decoder.mBarcodeFormat = c.requested;
         sequence.Add(OUK_START, 13);
         int sum = 0;
         for (int value : c.values) {
@@ -257,8 +261,10 @@ TEST(TelepenText, ReadsPairsOfDigits) {
         }
         sequence.Add(OUK_CHARACTER, 127 - sum % 127);
         sequence.Add(OUK_STOP, 10);
-        EXPECT_EQ(sequence.Decode(), !c.text.empty()) << c.name;
-        if (!c.text.empty()) EXPECT_EQ(sequence.text, c.text) << c.name;
+        ASSERT_EQ(sequence.Decode(), !c.text.empty()) << c.name;
+        if (c.text.empty()) continue;
+        EXPECT_EQ(sequence.text, c.text) << c.name;
+        EXPECT_EQ(sequence.decoder.mBarcodeFormat, c.format) << c.name;
     }
 }
 

@@ -223,19 +223,23 @@ TEST(LinearDecoding, CodesWithoutStartAndStop) {
     struct Case {
         uint64_t format;
         const char *symbology, *data;
-        int elements;  // of the character and its gap
+        int startElements, stopElements;  // with their gaps
         const char* text;
     };
-    for (const Case& c : std::vector<Case>{{BF_CODE_39, "8", "CODE39", 10, "CODE39"},
-                                           {BF_CODABAR, "18", "A4015672B", 8, "4015672"},
-                                           {BF_CODABAR, "18", "A54061358B", 8, "54061358"},
-                                           {BF_MATRIX_25, "2", "57416299", 6, "57416299"},
-                                           {BF_CODE_11, "1", "85545652", 6, "8554565219"}}) {
+    for (const Case& c : std::vector<Case>{{BF_CODE_39, "8", "CODE39", 10, 10, "CODE39"},
+                                           {BF_CODABAR, "18", "A4015672B", 8, 8, "4015672"},
+                                           {BF_CODABAR, "18", "A54061358B", 8, 8, "54061358"},
+                                           {BF_MATRIX_25, "2", "57416299", 6, 6, "57416299"},
+                                           {BF_CODE_11, "1", "85545652", 6, 6, "8554565219"},
+                                           {BF_CODE_128, "20", "Hello", 6, 7, "Hello"},
+                                           {BF_CODE_93, "25", "CODE93", 6, 7, "CODE93"},
+                                           {BF_ITF, "3", "57416299", 4, 3, "57416299"},
+                                           {BF_INDUSTRIAL_25, "7", "5741629", 6, 6, "5741629"}}) {
         std::mt19937 random(1);
         testing::DrawnSymbol symbol = testing::DrawSymbol({c.symbology, c.data, {}});
         const uint8_t* row = symbol.modules.ptr(0);
         const auto skip = [&](int x, int step) {
-            for (int element = 0; element < c.elements; ++element) {
+            for (int element = step > 0 ? c.startElements : c.stopElements; element > 0; --element) {
                 for (const uint8_t colour = row[x]; row[x] == colour;) x += step;
             }
             return x;
@@ -243,6 +247,7 @@ TEST(LinearDecoding, CodesWithoutStartAndStop) {
         symbol.modules = symbol.modules.colRange(skip(0, 1), skip(symbol.modules.cols - 1, -1) + 1).clone();
         testing::LinearZone zone(testing::MakePicture(symbol, {}, random));
         LVX_BarcodeFormatSpecification specification;
+        specification.code128Subset = "B";
         const OVRef<matrixcore::Result> result = Decode(zone, c.format, specification, true);
         ASSERT_TRUE(result) << c.data;
         EXPECT_EQ(result->text, c.text);

@@ -21,9 +21,6 @@ void MeasureScanRowProfile(std::vector<int>& elementCounts, std::vector<int>& ba
     }
 }
 
-void CreateAndDestroyOnedDecoder(uint64_t, OVMatrix* image, LVX_CodeArea* codeArea) {
-    LVXOnedDecoder decoder(codeArea);
-    decoder.mAltImagePtr = image;
-}
+void CreateAndDestroyOnedDecoder(uint64_t, OVMatrix*, LVX_CodeArea* codeArea) { LVXOnedDecoder decoder(codeArea); }
 
 }  // namespace orvane::lvx

@@ -112,6 +112,7 @@ TEST(MultiStateDecoding, TwoTracksThatLookLikeLettersAreOnlyReadOnRequest) {
     };
     for (const Case& c : std::vector<Case>{{"251", false, true},   // one bar in both tracks, as in "hill" upside down
                                            {"363", false, false},  // all bars in both: a fence
+                                           {"4956", false, true},  // no bar in the upper track alone, as in POSTNET
                                            {"500", true, true}}) {
         const Zone zone = DrawCode({"53", c.value, {}}, 4, false);
         for (const bool readsShort : {false, true}) {

@@ -5,8 +5,8 @@
 #include "oned/characters/format_families.h"
 #include "oned/results/add_on.h"
 #include "oned/rows/end_records.h"
+#include "oned/sequence/missing_ends.h"
 #include "platform/base/ovlog.h"
-#include "settings/format_specification.h"
 
 namespace orvane::lvx {
 namespace {
@@ -66,36 +66,6 @@ bool HasPlausibleWidths(const LVXOnedDecoderBase& decoder) {
     constexpr uint64_t kWithEvenCharacters = kTwoWidthFormats | BF_MSI_CODE | BF_CODE_93;
     if (decoder.mBarcodeFormat & kWithFixedModules) return HasOneModuleWidth(decoder);
     return decoder.mNoStartStop || !(decoder.mBarcodeFormat & kWithEvenCharacters) || HasEvenCharacters(decoder);
-}
-
-int AddCertainUnit(LVXOnedDecoderBase& decoder, int kind) {
-    int index = -1;
-    OnedUnit& unit = decoder.NewUnit(index);
-    unit.mKind = kind;
-    unit.mCandidates[0].mScore = 100;
-    return index;
-}
-
-// A code printed without start and stop characters is decoded as if it had them. False when the settings don't tell
-// the set in which a Code 128 begins.
-bool AddMissingEnds(LVXOnedDecoderBase& decoder) {
-    constexpr int kFirstStartRow = 3;  // start A in the table of start patterns
-    const int stop = AddCertainUnit(decoder, OUK_STOP), start = AddCertainUnit(decoder, OUK_START);
-    if (decoder.mBarcodeFormat == BF_CODE_128) {
-        const LVX_BarcodeFormatSpecification* specification = decoder.GetFormatSpecification();
-        if (!specification) return false;
-        const std::string& subset = specification->code128Subset;
-        if (subset.size() == 1 && subset[0] >= 'A' && subset[0] <= 'C') {
-            decoder.mUnits[start].mCandidates[0].mSymbolValue = kFirstStartRow + subset[0] - 'A';
-        }
-    }
-    // The characters that stood in for them are data.
-    for (int end : {decoder.mUnitSequence.front(), decoder.mUnitSequence.back()}) {
-        decoder.mUnits[end].mKind = OUK_CHARACTER;
-    }
-    decoder.mUnitSequence.push_back(stop);
-    decoder.mUnitSequence.insert(decoder.mUnitSequence.begin(), start);
-    return true;
 }
 
 }  // namespace

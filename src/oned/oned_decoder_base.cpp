@@ -45,7 +45,7 @@ LVXOnedDecoderBase::LVXOnedDecoderBase(ScanSource source) : LVXOnedDecoderBase()
 void LVXOnedDecoderBase::SeedUnitSequence() {
     int index = -1;
     NewUnit(index).mLastElement = kFineRowLength;
-    mUnitSequence.push_back(index);
+    mUnitSequence.assign(1, index);
 }
 
 void LVXOnedDecoderBase::ForgetEnds() {
@@ -76,6 +76,11 @@ const LVXIFragmentDecoder* LVXOnedDecoderBase::GetFragmentDecoder(bool refresh) 
     const bool isNamedByText = (mBarcodeFormat & BF_CODE_32) || mBarcodeFormat == kTelepenFormats;
     if (!isNamedByText && FindLinearFormat(mBarcodeFormat)) mFragmentDecoder = SelectFragmentDecoder(mBarcodeFormat);
     return mFragmentDecoder;
+}
+
+void LVXOnedDecoderBase::FillFragmentParams() {
+    mFragmentDecoder->FillFragmentParams(mFragmentParams[0], 0, 0);
+    if (mBarcodeFormat & kEanUpcAFormats) mFragmentDecoder->FillFragmentParams(mFragmentParams[1], 1, 0);
 }
 
 OnedFragmentParams& LVXOnedDecoderBase::GetFragmentParams(bool reverse, int segmentCase, int finderCase) {

@@ -82,6 +82,8 @@ TEST(Pharmacode, OtherStripesAreRefused) {
     EXPECT_FALSE(DecodePharmacode(testing::DrawElements({1, 2, 3, 2, 1, 6, 1, 2, 3}), 0, 4));
     EXPECT_FALSE(DecodePharmacode(testing::DrawElements({2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2}), 0, 4));  // a fence
     EXPECT_FALSE(DecodePharmacode(testing::DrawElements({1, 2, 5, 2, 1, 2, 5, 2, 5, 2, 1}), 0, 4));  // too wide
+    // Bars of Industrial 2 of 5, a little thinner than printed.
+    EXPECT_FALSE(DecodePharmacode(testing::DrawElements({4, 5, 12, 5, 4, 5, 4, 5, 12, 5, 4}), 0, 16));
 }
 
 struct PatchPage {

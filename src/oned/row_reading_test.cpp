@@ -7,6 +7,7 @@
 
 #include "oned/characters/fragment_context.h"
 #include "oned/oned_decoder_base.h"
+#include "oned/sequence/unit_sequence.h"
 #include "testing/linear_codes.h"
 #include "testing/linear_zone.h"
 #include "testing/symbol_picture.h"
@@ -26,8 +27,8 @@ public:
         mDecoder.mSource.image = mZone.binary;
         mDecoder.mBarcodeFormat = format;
         mDecoder.mMinQuietZone = 4;
-        mDecoder.GetFragmentDecoder(true)->FillFragmentParams(mDecoder.mFragmentParams[0], 0, 0);
-        mDecoder.mFragmentDecoder->FillFragmentParams(mDecoder.mFragmentParams[1], 1, 0);
+        mDecoder.GetFragmentDecoder(true);
+        mDecoder.FillFragmentParams();
         mDecoder.mScanLength = mZone.binary->GetCols();
         mDecoder.PlanScanRows();
         mDecoder.PrepareScanRows(reversed, false);
@@ -57,7 +58,7 @@ public:
         for (int unit : row.mUnitList) {
             if (mDecoder.mUnits[unit].mKind == OUK_GAP) return {};
         }
-        mDecoder.RefreshPatternCharacters();
+        RefreshPatternCharacters(mDecoder);
         if (!mDecoder.mFragmentDecoder->HasStartAndStop(&mDecoder)) return {};
         std::string text, rawText;
         std::vector<int> modules;
@@ -163,9 +164,7 @@ TEST(RowReading, AddOnsStandBesideTheirCode) {
             testing::MakePicture(testing::DrawSymbol({"13", data, {"--guarddescent=0"}}), look, random);
         RowReader reader(picture, kAddOnFormats, false);
         LVXOnedDecoderBase& decoder = reader.GetDecoder();
-        decoder.mAddOnRange = MakeOVRefOfObject<OVArray<int>>(2);
-        (*decoder.mAddOnRange)[0] = static_cast<int>(picture.corners[0].x) + 98 * 3;
-        (*decoder.mAddOnRange)[1] = picture.image.cols - 1;
+        decoder.mAddOnRange = {static_cast<int>(picture.corners[0].x) + 98 * 3, picture.image.cols - 1};
         decoder.PrepareScanRows(false, false);
         int read = 0;
         for (size_t row = 0; row < reader.GetRowCount(); ++row) {

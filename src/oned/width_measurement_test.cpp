@@ -57,8 +57,8 @@ struct PreparedZone {
         decoder->mBarcodeFormat = format;
         decoder->mMinQuietZone = 4;
         decoder->mScanLength = zone->binary->GetCols();
-        decoder->GetFragmentDecoder(true)->FillFragmentParams(decoder->mFragmentParams[0], 0, 0);
-        decoder->mFragmentDecoder->FillFragmentParams(decoder->mFragmentParams[1], 1, 0);
+        decoder->GetFragmentDecoder(true);
+        decoder->FillFragmentParams();
         decoder->PlanScanRows();
     }
     testing::SymbolPicture picture;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "pdf417/pdf417_types.h"
 #include "pipeline/decode_hints.h"
 #include "platform/base/ovdatapriorselector.h"
 
@@ -18,10 +19,9 @@ public:
     }
 
     OVRef<DecoderResult> Run() {
-        constexpr int kMostToCorrect = 925;
         const int count = static_cast<int>(mCodewords.size()), checkWords = mRequest.checkWords;
         if (count < 3 || checkWords > count || static_cast<int>(mDoubts.erasures.size()) > checkWords - 2 ||
-            count > kMostToCorrect) {
+            count > kMostCodewords) {
             return {};
         }
         OVRef<DecoderResult> result = Attempt();

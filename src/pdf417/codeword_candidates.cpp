@@ -4,13 +4,12 @@
 
 #include "pdf417/candidate_search.h"
 #include "pdf417/pdf417_bit_stream.h"
+#include "pdf417/pdf417_types.h"
 #include "pdf417/symbol_confidence.h"
 #include "pipeline/decode_hints.h"
 
 namespace matrixcore::pdf417 {
 namespace {
-
-constexpr int kMostCodewords = 928;
 
 int CountCheckWords(int ecLevel) { return 1 << (ecLevel + 1); }
 

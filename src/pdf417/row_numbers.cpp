@@ -4,12 +4,11 @@
 #include <bitset>
 #include <cstdlib>
 
+#include "pdf417/pdf417_types.h"
 #include "pipeline/decode_hints.h"
 
 namespace matrixcore::pdf417 {
 namespace {
-
-constexpr int kMostCodewords = 928;
 
 // Image rows are counted from the first row of the data columns.
 class RowAdjuster {

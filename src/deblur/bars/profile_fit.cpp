@@ -121,6 +121,8 @@ double ProfileFit::Misfit(int first, int count) const {
     return sum;
 }
 
+double ProfileFit::Deviation() const { return std::sqrt(Misfit(0, Size()) / Size()) / std::abs(contrast); }
+
 double ProfileFit::MisfitWith(int first, std::span<const char> colours) {
     const auto place = bars.begin() + first;
     const std::vector<char> own(place, place + colours.size());

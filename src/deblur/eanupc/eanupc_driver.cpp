@@ -22,30 +22,25 @@ namespace {
 
 constexpr size_t kMinExtrema = 10;
 
-// One scale over the symbol, or one for each side of the middle guard.
+// Where the middle guard lies aside, the label is round or tilted: the modules' width changes evenly from end to end.
 void ProjectModules(EanUpcGrid& grid, const EanUpcHypothesis& hypothesis) {
-    const auto project = [&](int m, float anchorModule, int anchorPixel, float scale) {
-        grid.modules[m].startPixel = int(anchorPixel + (m - anchorModule) * scale);
-        grid.modules[m].endPixel = int(anchorPixel + (m + 1 - anchorModule) * scale);
-    };
     const float start = hypothesis.startModule, end = hypothesis.endModule;
-    if (hypothesis.midPixel < 1 || hypothesis.format == BF_UPC_E) {
-        grid.moduleWidth = (hypothesis.endPixel - hypothesis.startPixel + 1) / (end - start);
-        for (int m = 0; m < grid.Size(); ++m) project(m, start, hypothesis.startPixel, grid.moduleWidth);
-        return;
+    const int startPixel = hypothesis.startPixel, endPixel = hypothesis.endPixel;
+    grid.moduleWidth = (endPixel - startPixel + 1) / (end - start);
+    float middle = end, width = grid.moduleWidth, growth = 0;  // pixels a module, and how they change with each module
+    if (hypothesis.midPixel >= 1 && hypothesis.format != BF_UPC_E) {
+        middle = grid.Size() / 2 + hypothesis.midFraction;
+        width = (hypothesis.midPixel - startPixel + 1) / (middle - start);
+        const float widthBehind = (endPixel - hypothesis.midPixel + 1) / (end - middle);
+        growth = (widthBehind - width) / (end - start);
     }
-    const int centre = grid.Size() / 2;
-    const float anchor = centre + hypothesis.midFraction;
-    const float leftScale = (hypothesis.midPixel - hypothesis.startPixel + 1) / (anchor - start);
-    const float rightScale = (hypothesis.endPixel - hypothesis.midPixel + 1) / (end - anchor);
+    const auto placeOf = [&](int module) {
+        return int(startPixel + (module - start) * (width + growth * (module - middle)));
+    };
     for (int m = 0; m < grid.Size(); ++m) {
-        if (m <= centre) {
-            project(m, start, hypothesis.startPixel, leftScale);
-        } else {
-            project(m, anchor, hypothesis.midPixel, rightScale);
-        }
+        grid.modules[m].startPixel = placeOf(m);
+        grid.modules[m].endPixel = placeOf(m + 1);
     }
-    grid.moduleWidth = (leftScale + rightScale) / 2;
 }
 
 // The guard of six modules shows an extremum in each of them, from the left when UPC-E runs from right to left. False:

@@ -35,8 +35,9 @@ struct Balance {
     float ratio = -1;                    // smaller contrast against the larger one
 };
 
-// Fractions of a module by which the symbol's outer edge may lie off the end's extremum.
-using EdgeOffsets = std::vector<float>;
+// Whatever the blur between half a module and a whole one, this share of the contrast is reached so many modules
+// outside of a symbol's outer edge, to a twentieth of a module.
+constexpr float kEdgeShare = 0.3f, kEdgeDistance = 0.31f;
 
 class HypothesisSearch {
 public:
@@ -55,6 +56,12 @@ public:
 private:
     struct Ends {
         int left = 0, right = 0;
+    };
+
+    struct EndAnchor {
+        int pixel;
+        float module;  // from the symbol's outer edge inwards
+        int isLow;     // 1 in the guard's space, 0 at the edge
     };
 
     bool Has(int k) const { return k >= 0 && k < n; }
@@ -83,13 +90,15 @@ private:
 
     void ProposeBetween(int left, int right, uint64_t format, int rank);
     std::vector<int> GuardAnchors(int end, int step, float moduleWidth) const;
-    bool HasPlausibleGuard(int anchor, int step, int symbolWidth, uint64_t format) const;
+    float GuardModuleWidth(int anchor, int step) const;
+    bool HavePlausibleGuards(int start, int end, uint64_t format) const;
     void BuildEanUpcHypotheses(const int ends[2], float width, uint64_t format, EanUpcHypothesis hypothesis);
     float AnchorFraction(int end, float width) const;
     std::vector<int> FindCentres(int middle, float width) const;
     bool IsCentreGuard(int k) const;
     bool IsLevelTwoAway(int k, int side, const Balance& balance) const;
-    EdgeOffsets OffsetsAt(int end, int step, float width) const;
+    int FindOuterEdge(int end, int step) const;
+    EndAnchor AnchorAt(int end, int step, float width) const;
 
     const double* profile;
     const double* difference;
@@ -345,23 +354,20 @@ std::vector<int> HypothesisSearch::GuardAnchors(int end, int step, float moduleW
     return balance.ratio > 0.08f ? std::vector<int>{end, inner} : std::vector<int>{end};
 }
 
-// Whether the symbol holds as many modules as its format, going by the width of this guard.
-bool HypothesisSearch::HasPlausibleGuard(int anchor, int step, int symbolWidth, uint64_t format) const {
-    float moduleWidth = 0;
-    if (IsPeak(anchor)) {
-        moduleWidth = runWidths[anchor] / 3.0f;
-    } else {
-        const Balance balance = Compare(anchor, ValueOf(anchor), 1, 0.9f);
-        const int outer = anchor - step;
-        if (balance.isBalanced) {
-            moduleWidth = (std::abs(balance.positions[0] - balance.positions[1]) + 1) / 2.0f;
-        } else if (Has(outer)) {
-            const int gap = std::abs(PlaceOf(outer) - PlaceOf(anchor));
-            moduleWidth = (gap + runWidths[outer] + runWidths[anchor]) / 3.0f;
-        }
-    }
-    if (moduleWidth <= 0) return true;
-    const float modules = symbolWidth / moduleWidth;
+// Pixels, going by the guard at this end.
+float HypothesisSearch::GuardModuleWidth(int anchor, int step) const {
+    if (IsPeak(anchor)) return runWidths[anchor] / 3.0f;
+    const Balance balance = Compare(anchor, ValueOf(anchor), 1, 0.9f);
+    if (balance.isBalanced) return (std::abs(balance.positions[0] - balance.positions[1]) + 1) / 2.0f;
+    const int outer = anchor - step;
+    return (std::abs(PlaceOf(outer) - PlaceOf(anchor)) + runWidths[outer] + runWidths[anchor]) / 3.0f;
+}
+
+// Whether the symbol holds as many modules as its format, going by the widths of both guards: on a round or tilted
+// label one of them is narrower than the other.
+bool HypothesisSearch::HavePlausibleGuards(int start, int end, uint64_t format) const {
+    const float moduleWidth = (GuardModuleWidth(start, 1) + GuardModuleWidth(end, -1)) / 2;
+    const float modules = (PlaceOf(end) - PlaceOf(start)) / moduleWidth;
     return format == BF_EAN_8 ? modules <= 85 : modules >= 67;
 }
 
@@ -371,10 +377,7 @@ void HypothesisSearch::ProposeBetween(int left, int right, uint64_t format, int 
     const size_t known = hypotheses.size();
     for (int start : GuardAnchors(left, 1, width)) {
         for (int end : GuardAnchors(right, -1, width)) {
-            const int symbolWidth = PlaceOf(end) - PlaceOf(start);
-            if (symbolWidth <= 0 || !HasPlausibleGuard(start, 1, symbolWidth, format) ||
-                !HasPlausibleGuard(end, -1, symbolWidth, format))
-                continue;
+            if (PlaceOf(end) <= PlaceOf(start) || !HavePlausibleGuards(start, end, format)) continue;
             EanUpcHypothesis hypothesis(left, right);
             hypothesis.format = format;
             const int ends[2] = {start, end};
@@ -421,7 +424,8 @@ bool HypothesisSearch::IsCentreGuard(int k) const {
 
 std::vector<int> HypothesisSearch::FindCentres(int middle, float width) const {
     constexpr size_t kMostCentres = 6;
-    const int reach = int(5 * width);
+    constexpr float kMostModulesOff = 8;  // on a can that is turned aside
+    const int reach = int(kMostModulesOff * width);
     std::vector<int> near;
     for (int k = 0; k < n; ++k) {
         if (std::abs(PlaceOf(k) - middle) <= reach) near.push_back(k);
@@ -437,58 +441,44 @@ std::vector<int> HypothesisSearch::FindCentres(int middle, float width) const {
     return centres;
 }
 
-// A guard blurred into one peak may have lost its outer bar, or hold part of the first digit: its flanks tell.
-EdgeOffsets HypothesisSearch::OffsetsAt(int end, int step, float width) const {
-    const EdgeOffsets usual = {1.0f};
-    const int inner = end + step;
-    if (!IsPeak(end) || !Has(inner) || std::abs(PlaceOf(inner) - PlaceOf(end)) <= 2 * width) return usual;
+// Where the profile leaves the paper outside of this end; -1 when there is no paper.
+int HypothesisSearch::FindOuterEdge(int end, int step) const {
+    int place = PlaceOf(IsPeak(end) ? end : end - step);
+    const float paper = step > 0 ? LowestBetween(0, place) : LowestBetween(place, count - 1);
+    const double level = paper + kEdgeShare * (*std::max_element(profile, profile + count) - paper);
+    while (place >= 0 && place < count && profile[place] > level) place -= step;
+    return place < count ? place : -1;
+}
 
-    const int pixel = PlaceOf(end);
-    const float value = ValueOf(end);
-    const float level = value - 0.6f * std::abs(value - ValueOf(inner));
-    int low = pixel, high = pixel;
-    while (low > 0 && profile[low - 1] > level) --low;
-    while (high < count - 1 && profile[high + 1] > level) ++high;
-    if (low == pixel || high == pixel) return usual;
-
-    const float lowSlope = float(value - profile[low]) / (pixel - low);
-    const float highSlope = float(value - profile[high]) / (high - pixel);
-    const float smaller = std::min(lowSlope, highSlope), larger = std::max(lowSlope, highSlope);
-    if (smaller <= 0) return usual;
-    const bool steepOutside = step > 0 ? lowSlope > highSlope : lowSlope <= highSlope;
-    if (larger > 1.6f * smaller) return {steepOutside ? 0.0f : 2.0f};
-    const bool touches = step > 0 ? records[end].end == records[inner].start : records[inner].end == records[end].start;
-    if (larger > 1.3f * smaller && steepOutside && !touches) return {1.0f, 0.0f};
-    return usual;
+// The guard's space where it shows. Where the guard has melted, its extremum lies anywhere in it or in the first digit.
+HypothesisSearch::EndAnchor HypothesisSearch::AnchorAt(int end, int step, float width) const {
+    constexpr float kFarthestSpace = 2.3f;  // from the edge
+    const int edge = FindOuterEdge(end, step);
+    const bool isSpace = !IsPeak(end) && std::abs(PlaceOf(end) - edge) <= kFarthestSpace * width;
+    if (edge >= 0 && !isSpace) return {edge, -kEdgeDistance, 0};
+    const float fraction = AnchorFraction(end, width);
+    return {PlaceOf(end), 1 + (step > 0 ? fraction : 1 - fraction), 1};
 }
 
 void HypothesisSearch::BuildEanUpcHypotheses(const int ends[2], float width, uint64_t format,
                                              EanUpcHypothesis hypothesis) {
-    hypothesis.startPixel = PlaceOf(ends[0]);
-    hypothesis.endPixel = PlaceOf(ends[1]);
-    hypothesis.startIsLow = IsPeak(ends[0]) ? 0 : 1;
-    hypothesis.endIsLow = IsPeak(ends[1]) ? 0 : 1;
-    const float fractions[2] = {AnchorFraction(ends[0], width), AnchorFraction(ends[1], width)};
-
-    const double moduleWidth =
-        (hypothesis.endPixel - hypothesis.startPixel + 1) / ((93.0 - fractions[0]) - (1.0 - fractions[1]));
-    const int middle = int(moduleWidth * ((1.0 - fractions[0]) + 45.5) + hypothesis.startPixel);
+    const EndAnchor start = AnchorAt(ends[0], 1, width), end = AnchorAt(ends[1], -1, width);
+    const int modules = ModuleCountOfFormat(format);
+    hypothesis.startPixel = start.pixel;
+    hypothesis.startModule = start.module;
+    hypothesis.endPixel = end.pixel;
+    hypothesis.endModule = modules - end.module;
+    hypothesis.startIsLow = start.isLow;
+    hypothesis.endIsLow = end.isLow;
+    const float moduleWidth = (end.pixel - start.pixel) / (hypothesis.endModule - hypothesis.startModule);
+    const int middle = int(start.pixel + moduleWidth * (modules / 2.0f - start.module));
     const std::vector<int> centres = FindCentres(middle, width);
-    const bool allowsNoCentre = centres.empty() || std::abs(PlaceOf(centres[0]) - middle) > 2 * width;
-
-    for (float startOffset : OffsetsAt(ends[0], 1, width)) {
-        for (float endOffset : OffsetsAt(ends[1], -1, width)) {
-            hypothesis.startModule = startOffset + fractions[0];
-            hypothesis.endModule = (ModuleCountOfFormat(format) - endOffset) - (1 - fractions[1]);
-            if (allowsNoCentre) hypotheses.push_back(hypothesis);
-            for (int centre : centres) {
-                EanUpcHypothesis anchored = hypothesis;
-                anchored.midPixel = PlaceOf(centre);
-                anchored.midFraction = 0.5f;
-                anchored.midIsHigh = IsPeak(centre) ? 1 : 0;
-                hypotheses.push_back(anchored);
-            }
-        }
+    if (centres.empty() || std::abs(PlaceOf(centres[0]) - middle) > 2 * width) hypotheses.push_back(hypothesis);
+    for (int centre : centres) {
+        hypothesis.midPixel = PlaceOf(centre);
+        hypothesis.midFraction = 0.5f;
+        hypothesis.midIsHigh = IsPeak(centre) ? 1 : 0;
+        hypotheses.push_back(hypothesis);
     }
 }
 

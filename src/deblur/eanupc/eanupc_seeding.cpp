@@ -273,14 +273,10 @@ void MeasureLevels(EanUpcGrid& grid, EanUpcSamples& samples) {
     grid.sharpGuards = HasSharpGuards(grid);
 }
 
-// In sharp print each bar of the guards has its own peak, thus the ends and the centre are known to the module.
+// In sharp print each bar of the guards has its own peak, thus their spaces are known to the module.
 bool FitsSharpPrint(const EanUpcHypothesis& hypothesis) {
-    if (hypothesis.midIsHigh == 1) return false;
-    const auto fits = [](float module, int isLow) {
-        const float first = isLow == 1 ? 1.0f : 0.0f;
-        return module > first + 0.1f && module < first + 0.9f;
-    };
-    return fits(hypothesis.startModule, hypothesis.startIsLow) &&
+    const auto fits = [](float module, int isLow) { return isLow == 0 || (module > 1.1f && module < 1.9f); };
+    return hypothesis.midIsHigh != 1 && fits(hypothesis.startModule, hypothesis.startIsLow) &&
            fits(ModuleCountOfFormat(hypothesis.format) - hypothesis.endModule, hypothesis.endIsLow);
 }
 

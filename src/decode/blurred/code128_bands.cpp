@@ -479,9 +479,7 @@ ResultRef Code128Bands::Decode() const {
     std::vector<SegmentInfo> runs;
     int total = 0;
     ModuleCountsToScanSegments(sequence, runs, total, direction);
-    const ResultRef result = WithScanDecoder(BF_CODE_128, nullptr, [&](LVXOnedDecoder& decoder) {
-        decoder.mFragmentDecoder = SelectScanFragmentDecoder(BF_CODE_128);
-        decoder.mHints = &hints;
+    const ResultRef result = WithScanDecoder(BF_CODE_128, hints, nullptr, [&](LVXOnedDecoder& decoder) {
         ResultRef read;
         OnedScanRange range{0, 0, 0};
         decoder.DecodeByScanLine(read, {runs, total}, BF_CODE_128, range);

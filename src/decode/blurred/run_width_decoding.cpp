@@ -52,12 +52,6 @@ bool HoldsEan13Digits(const std::vector<SegmentInfo>& runs) {
 
 }  // namespace
 
-const LVXIFragmentDecoder* SelectScanFragmentDecoder(uint64_t format) {
-    if (format & (BF_CODE_32 | kTelepenFormats)) return nullptr;
-    const bool isAddOn = format == BF_TWO_DIGIT_ADD_ON || format == BF_FIVE_DIGIT_ADD_ON;
-    return SelectFragmentDecoder(isAddOn ? kAddOnFormats : format);
-}
-
 OVRef<matrixcore::Result> DecodeRunsByFormatTable(const std::vector<SegmentInfo>& runs, int totalWidth,
                                                   const std::vector<DeblurredElementInfo>& edges, bool reversed,
                                                   std::vector<FormatDecodeStat>& statistics, DecodeHints& hints) {
@@ -71,9 +65,7 @@ OVRef<matrixcore::Result> DecodeRunsByFormatTable(const std::vector<SegmentInfo>
         if (!IsWanted(formats, wanted)) continue;
         range.score = 0;
         const uint64_t format = NameForDecoder(formats);
-        const auto result = WithScanDecoder(format, nullptr, [&](LVXOnedDecoder& decoder) {
-            decoder.mFragmentDecoder = SelectScanFragmentDecoder(format);
-            decoder.mHints = &hints;
+        const auto result = WithScanDecoder(format, hints, nullptr, [&](LVXOnedDecoder& decoder) {
             OVRef<matrixcore::Result> read;
             decoder.DecodeByScanLine(read, {runs, totalWidth, {&edges, reversed}}, format, range);
             return read;
@@ -126,9 +118,7 @@ OVRef<matrixcore::Result> DecodeDirectScanRows(const std::vector<std::vector<int
         hints.specification = FindUnitFormatSpecification(candidates[i], specifications);
         hints.specifications = &specifications;
         const uint64_t format = NameForDecoder(candidates[i]);
-        result = WithScanDecoder(format, nullptr, [&](LVXOnedDecoder& decoder) {
-            decoder.mFragmentDecoder = SelectScanFragmentDecoder(format);
-            decoder.mHints = &hints;
+        result = WithScanDecoder(format, hints, nullptr, [&](LVXOnedDecoder& decoder) {
             decoder.mExtendedCode39 = candidates[i] == BF_CODE_39_EXTENDED;
             return DecodeOnedScanLinesOneFormat(decoder, rows, ends, format, reversed, &attempt);
         });

@@ -12,8 +12,6 @@
 // Reading linear codes whose bars and spaces are measured already.
 namespace orvane::lvx {
 
-const LVXIFragmentDecoder* SelectScanFragmentDecoder(uint64_t format);  // exact values only; null = none
-
 // Tries the formats of the hints one after the other on runs given in modules, a bar first. The statistics learn how
 // well the ends fit each format; a result adds a record that tells its range of runs.
 OVRef<matrixcore::Result> DecodeRunsByFormatTable(const std::vector<SegmentInfo>& runs, int totalWidth,

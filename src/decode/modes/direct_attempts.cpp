@@ -26,21 +26,21 @@ OVRef<matrixcore::Result> DecodeDirectScanOned(const OVMatrix* image, LVX_CodeAr
     const ScanLineEnds ends = codeArea.scanLineEnds;
     DecodeHints hints;
     hints.specifications = &specifications;
-    const auto configure = [&](LVXOnedDecoder& decoder, uint64_t wanted) {
+    const auto ask = [&](uint64_t wanted) {
         hints.formats = wanted;
         hints.specification = FindUnitFormatSpecification(wanted, specifications);
-        decoder.mAltImagePtr = image;
-        decoder.mBarcodeFormat = wanted;
-        decoder.mHints = &hints;
     };
 
+    ask(formats);
     LVXOnedDecoder linear(&codeArea);
-    configure(linear, formats);
+    linear.mHints = &hints;
+    linear.mAltImagePtr = image;
     OVRef<matrixcore::Result> result = DecodeOnedScanLinesAllFormats(linear, lines, ends, formats);
     for (uint64_t format : {BF_GS1_DATABAR_OMNIDIRECTIONAL, BF_GS1_DATABAR_EXPANDED}) {
         if (result) break;
-        result = WithScanDecoder(format, &codeArea, [&](LVXOnedDecoder& decoder) {
-            configure(decoder, format);
+        ask(format);
+        result = WithScanDecoder(format, hints, &codeArea, [&](LVXOnedDecoder& decoder) {
+            decoder.mAltImagePtr = image;
             const auto read = DecodeOnedScanLinesOneFormat(decoder, lines, ends, format, false, nullptr);
             return read ? read : DecodeOnedScanLinesOneFormat(decoder, lines, ends, format, true, nullptr);
         });

@@ -56,6 +56,7 @@ TEST(PDF417Reader, ReadsEverySize) {
              {"one column", {"--cols=1", "--secure=1"}, {}},
              {"five columns", {"--cols=5", "--secure=2"}, {}},
              {"thirty columns", {"--cols=30", "--secure=8"}, {.modulePixels = 2}},
+             {"as many codewords as there can be", {"--cols=29", "--rows=32"}, {.modulePixels = 2}},
              {"small modules", {"--cols=4"}, {.modulePixels = 2}},
              {"large modules", {"--cols=4"}, {.modulePixels = 9}},
              {"upside down", {"--cols=4"}, {.degrees = 180}},

@@ -88,11 +88,17 @@ ResultRef UnitRun::DecodePlain(OVRef<OVMatrix>& threadImage) {
 // The zone keeps the record of the best decode for the units that follow.
 ResultRef UnitRun::DecodeBars() {
     CodeAreaGroupInfo& progress = area.dataBar;
+    std::array<unsigned, 2> directions = unit.scanDirections;
+    // Only start and stop characters tell where a code begins.
+    if (unit.noStartStop && unit.sectionTransform) {
+        const unsigned upright = ShowsPageUpsideDown(*unit.sectionTransform);
+        directions = {upright, 1 - upright};
+    }
     const ResultRef result = DecodeLinear({.codeArea = &area,
                                            .binaryImage = unit.binaryImage.get(),
                                            .specifications = unit.hints.specifications,
                                            .hints = &unit.hints,
-                                           .scanDirections = unit.scanDirections,
+                                           .scanDirections = directions,
                                            .noStartStop = unit.noStartStop,
                                            .statisticsIndex = unit.statisticsIndex,
                                            .rowCache = unit.rowCache},

@@ -24,10 +24,11 @@ public:
         mAreas.clear();
         mContext.isMorphed = false;
         mContext.workImage = MakeOVRefOfObject<OVMatrix>(mContext.binaryImage);
+        mContext.contourImage = GetContoursOfImage();
         if (withoutHoles) EraseRings(*mContext.workImage);
         mSource = mContext.workImage;
 
-        bool hasContours = withoutHoles;
+        bool hasContours = true;
         do {
             if (mContext.IsStopped()) return;
             if (mStalls > kMostStalls || (!mTrials.empty() && mNext >= mTrials.size())) break;
@@ -57,19 +58,24 @@ private:
         int score, operation, kernelSize;
     };
 
-    // What surrounds paper is no mark, but letters and frames.
-    void EraseRings(OVMatrix& image) {
+    // The caller's, which may be traced already, if they are of this image.
+    OVRef<OVContourImg> GetContoursOfImage() const {
         const OVMatrix& binary = mContext.binaryImage;
+        OVContourImg* const known = mContext.sourceContourImage;
+        if (known && known->GetBinaryImage().get() == &binary) return OVRef<OVContourImg>(known);
         const OVRect_<int> whole(0, 0, binary.GetCols(), binary.GetRows());
-        const auto contours =
-            MakeOVRefOfObject<OVContourImg>(MakeOVRefOfObject<OVMatrix>(binary, whole, false), INT32_MAX, nullptr, 1);
-        const std::vector<ContourPoints>& points = contours->GetContourSet();
+        return MakeOVRefOfObject<OVContourImg>(MakeOVRefOfObject<OVMatrix>(binary, whole, false), INT32_MAX, nullptr,
+                                               1);
+    }
+
+    // What surrounds paper is no mark, but letters and frames.
+    void EraseRings(OVMatrix& image) const {
+        const std::vector<ContourPoints>& points = mContext.contourImage->GetContourSet();
         for (size_t i = 0; i < points.size(); ++i) {
-            if (contours->GetContourLevelIdx(static_cast<int>(i)) == 1) {
+            if (mContext.contourImage->GetContourLevelIdx(static_cast<int>(i)) == 1) {
                 OV_ImageProcess::ClearContourRange(image, points[i]);
             }
         }
-        mContext.contourImage = contours;
     }
 
     void StartTrial() {

@@ -101,7 +101,7 @@ void ReadPostalCodeByStatistic(DP_CandidateBarcodeZones& zones) {
     if (!contours || !binary || !contours->GetBinaryImage()) return log.OmitExit();
     EnsureZoneTransform(zones);
     contours->formatMask = zones.formats;
-    contours->ClassifyContours();
+    contours->ClassifyContours(zones.sizeSettings->minDataMatrixRatio);  // as for the connected blocks
     if (contours->linearPdf417Blocks.empty() && contours->smallBlocks.empty()) return log.OmitExit();
 
     PostalSearch search(zones, contours, binary);

@@ -143,7 +143,9 @@ class LVXTelepenFragmentDecoder final : public LVXIFragmentDecoder {
             if (ConvertToNumeric(text, digits)) {
                 text = digits;
                 ChangeDecodedFormat(*decoder, BF_TELEPEN_NUMERIC);
-            } else if (!(formats & BF_TELEPEN)) {
+            } else if (formats & BF_TELEPEN) {
+                ChangeDecodedFormat(*decoder, BF_TELEPEN);
+            } else {
                 return false;
             }
         }

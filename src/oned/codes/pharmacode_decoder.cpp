@@ -111,7 +111,7 @@ private:
 
     // None when the bars aren't of one and three modules.
     std::optional<float> FindLimitOfNarrowBars() const {
-        constexpr float kLeastDifference = 0.4f, kMostDifference = 0.95f;  // 2/3 where edges are exact
+        constexpr float kLeastDifference = 0.4f, kMostDifference = 0.85f;  // 2/3 where edges are exact
         const auto [least, most] = std::minmax_element(mBars.begin(), mBars.end());
         const float middle = 0.5f * (*least + *most);
         std::vector<int> narrowBars, wideBars;
@@ -168,8 +168,7 @@ public:
     OVRef<matrixcore::Result> DecodePass(bool reverse, bool) override {
         mBarcodeFormat = BF_PHARMACODE_ONE_TRACK;
         if (!LooksTall() || HasTooManyModules()) return {};
-        BuildRows(reverse);
-        const std::optional<RowReading> reading = Vote();
+        const std::optional<RowReading> reading = Vote(ScanMiddle(reverse));
         if (!reading) return {};
         const std::vector<int> bars = BarsOf(reading->value);
         OVRef<matrixcore::Result> result = MakeResult(reading->value, bars, reading->score, reverse);
@@ -191,28 +190,28 @@ private:
         return MathUtils::round(edges[a].GetRealLength() + edges[b].GetRealLength()) / 2;
     }
 
-    void BuildRows(bool reverse) {
+    Rows ScanMiddle(bool reverse) {
         constexpr size_t kMostRows = 10;
         PlanScanRows();
-        std::vector<int> rows = mPlannedRows;
-        std::sort(rows.begin(), rows.end());
-        if (reverse) std::reverse(rows.begin(), rows.end());
-        const size_t first = rows.size() > kMostRows ? (rows.size() - kMostRows) / 2 : 0;
-        mScanRows.clear();
-        for (size_t i = first; i < std::min(rows.size(), first + kMostRows); ++i) {
-            mScanRows.push_back(MakeRowDecoderAlongLine(this, rows[i], reverse));
+        std::vector<int> numbers = mPlannedRows;
+        std::sort(numbers.begin(), numbers.end());
+        if (reverse) std::reverse(numbers.begin(), numbers.end());
+        const size_t first = numbers.size() > kMostRows ? (numbers.size() - kMostRows) / 2 : 0;
+        Rows rows;
+        for (size_t i = first; i < std::min(numbers.size(), first + kMostRows); ++i) {
+            rows.push_back(MakeRowDecoderAlongLine(this, numbers[i], reverse));
         }
-        mRows = mRowsByPosition = mScanRows;
+        return rows;
     }
 
-    std::optional<RowReading> Vote() const {
+    std::optional<RowReading> Vote(const Rows& rows) const {
         constexpr size_t kMostRuns = 40;
         constexpr int kLeastRows = 5, kLossOfValue = 2;
         struct Votes {
             int rows = 0, scores = 0;
         };
         std::map<int, Votes> votes;
-        for (const OVRef<LVXOnedRowDecoder>& row : mScanRows) {
+        for (const OVRef<LVXOnedRowDecoder>& row : rows) {
             const std::span<const SegmentInfo> code = FindCode(row->mElements, *mSource.area);
             if (code.size() < 3 || code.size() > kMostRuns) continue;
             const std::optional<RowReading> reading = RowWidths(code, mHints->readsShortPharmacodes).Read();

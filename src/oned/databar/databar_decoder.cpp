@@ -83,8 +83,7 @@ bool LVXDatabarDecoder::ReadRows(bool reverse, int direction) {
 
 OVRef<matrixcore::Result> LVXDatabarDecoder::ReadResult(bool reverse, const SymbolSize& fullHeight,
                                                         uint64_t flatFormat) {
-    const int extent = MeasureRowExtent(mScanRows);
-    if (extent > 0) mScanLength = extent;
+    MeasureScanLength();
     SequenceText text;
     if (!ReadSequence(*this, {}, {}, false, text)) return {};
     const OVQuadPoints corners =

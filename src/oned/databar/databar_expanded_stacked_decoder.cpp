@@ -7,6 +7,7 @@
 
 #include "oned/characters/unit_list.h"
 #include "oned/databar/databar_rows.h"
+#include "oned/databar/databar_segment_assembly.h"
 #include "oned/databar/databar_values.h"
 #include "oned/oned_decoder.h"
 #include "oned/results/databar_sides.h"
@@ -47,7 +48,6 @@ OVRef<matrixcore::Result> LVXDataBarExpandedStackedDecoder::DecodePass(bool reve
         symbol.insert(symbol.end(), mUnitSequence.begin(), mUnitSequence.end());
         rows.insert(rows.end(), mRows.begin(), mRows.end());
         mRowSequences.push_back(mUnitSequence);
-        mUnitSequence.clear();
         SeedUnitSequence();
         mRows.clear();
     }
@@ -56,8 +56,7 @@ OVRef<matrixcore::Result> LVXDataBarExpandedStackedDecoder::DecodePass(bool reve
     RefineVotedSequence();
     if (!IsSequenceComplete()) return {};
     mScanRows = mSymbolRows.front();
-    const int extent = MeasureRowExtent(mScanRows);
-    if (extent > 0) mScanLength = extent;
+    MeasureScanLength();
     return DecodeRowPatterns(reverse);
 }
 
@@ -199,7 +198,7 @@ private:
     }
     int Extend(const LVXOnedRowDecoder& row, int from, int to, int direction) const {
         const int elements = static_cast<int>(row.mElements.size());
-        const int y = mDecoder.FindRowWithElementCount(from, to, direction, elements, mReversed);
+        const int y = FindRowWithElementCount(mDecoder, from, to, direction, elements, mReversed);
         return y != 0 ? y : MidY(row);
     }
 

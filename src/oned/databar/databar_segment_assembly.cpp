@@ -82,7 +82,7 @@ bool LVXOnedDecoderBase::AssembleSegmentRows(std::vector<Rows>& groups, bool reg
     constexpr int kBestScore = 100;
     const LVX_CodeArea* area = mSource.area;
     if (!area) return false;
-    int score = regroup ? RegroupRowsBySimilarity(groups) : ScoreSegmentGroups(groups);
+    int score = regroup ? RegroupRowsBySimilarity(*this, groups) : ScoreSegmentGroups(*this, groups);
     const int count = static_cast<int>(groups.size()), knownRows = area->dataBar.rowCount;
     if (count < 1 || count > static_cast<int>(std::size(mGroupInfo.rows))) return false;
     if (knownRows >= 2 && count >= 2 && count <= knownRows) score += CountRows(groups);
@@ -102,14 +102,14 @@ bool LVXOnedDecoderBase::AssembleSegmentRows(std::vector<Rows>& groups, bool reg
     return true;
 }
 
-int LVXOnedDecoderBase::ScoreSegmentGroups(const std::vector<Rows>& groups) {
+int ScoreSegmentGroups(const LVXOnedDecoderBase& decoder, const std::vector<Rows>& groups) {
     constexpr int kWeights[] = {0, 5, 10, 15, 50, 55, 60, 65, 80, 90, 95, 100};  // by number of finders
     constexpr int kManyRows = 10, kScoreOfManyRows = 10;
-    const bool isStacked = mBarcodeFormat == BF_GS1_DATABAR_EXPANDED_STACKED;
+    const bool isStacked = decoder.mBarcodeFormat == BF_GS1_DATABAR_EXPANDED_STACKED;
     if (groups.empty() || (groups.size() == 1 && isStacked)) return 0;
     int finders = 0, scores = 0;
     for (const Rows& rows : groups) {
-        const FinderCount count = CountFinders(mUnits, rows);
+        const FinderCount count = CountFinders(decoder.mUnits, rows);
         finders += count.finders;
         scores += count.meanScore;
     }
@@ -118,17 +118,17 @@ int LVXOnedDecoderBase::ScoreSegmentGroups(const std::vector<Rows>& groups) {
     return isStacked && CountRows(groups) > kManyRows ? score + kScoreOfManyRows : score;
 }
 
-int LVXOnedDecoderBase::RegroupRowsBySimilarity(std::vector<Rows>& groups) {
+int RegroupRowsBySimilarity(const LVXOnedDecoderBase& decoder, std::vector<Rows>& groups) {
     constexpr int kLeastRows = 3, kAlike = 76;
     constexpr size_t kLeastRowsOfGroup = 4;
-    const LVX_CodeArea* area = mSource.area;
-    if (!area || mRowsByPosition.size() < 2) return 0;
+    const LVX_CodeArea* area = decoder.mSource.area;
+    if (!area || decoder.mRowsByPosition.size() < 2) return 0;
     const auto [top, bottom] = std::minmax({area->GetEdges()[0].GetMidPoint().y, area->GetEdges()[2].GetMidPoint().y});
     const auto isInside = [top = top, bottom = bottom](const OVRef<LVXOnedRowDecoder>& row) {
         return row->mRowNumber >= top && row->mRowNumber <= bottom;
     };
-    const auto first = std::find_if(mRowsByPosition.begin(), mRowsByPosition.end(), isInside);
-    const auto end = std::find_if(mRowsByPosition.rbegin(), mRowsByPosition.rend(), isInside).base();
+    const auto first = std::find_if(decoder.mRowsByPosition.begin(), decoder.mRowsByPosition.end(), isInside);
+    const auto end = std::find_if(decoder.mRowsByPosition.rbegin(), decoder.mRowsByPosition.rend(), isInside).base();
     if (end - first < kLeastRows) return 0;
 
     // Rows of one printed row look like its first one.
@@ -162,7 +162,8 @@ void MirrorSegmentRecords(DataBarRowRecord& row) {
     }
 }
 
-int LVXOnedDecoderBase::FindRowWithElementCount(int from, int to, int direction, int expectedCount, bool reverse) {
+int FindRowWithElementCount(LVXOnedDecoderBase& decoder, int from, int to, int direction, int expectedCount,
+                            bool reverse) {
     constexpr int kLeastStep = 3, kLargeStep = 10;
     const int distance = to - from;
     int step = std::max(static_cast<int>(std::lround(distance / 16.0)), kLeastStep);
@@ -171,7 +172,7 @@ int LVXOnedDecoderBase::FindRowWithElementCount(int from, int to, int direction,
 
     const int start = direction == 1 ? from : to;
     for (int y = start + direction * step; direction == 1 ? y < to : y > from; y += direction * step) {
-        const OVRef<LVXOnedRowDecoder> row = MakeRowDecoderAlongLine(this, y, reverse);
+        const OVRef<LVXOnedRowDecoder> row = MakeRowDecoderAlongLine(&decoder, y, reverse);
         const double count = static_cast<double>(row->mElements.size());
         if (count > 0.9 * expectedCount && count < 1.1 * expectedCount) {
             return (row->mStartPoint.y + row->mEndPoint.y) >> 1;

@@ -39,7 +39,6 @@ OVRef<matrixcore::Result> LVXDataBarStackedDecoder::DecodePass(bool reverse, boo
         symbol.insert(symbol.end(), mUnitSequence.begin(), mUnitSequence.end());
         mRowSequences.push_back(mUnitSequence);
         if (!isRead) return {};
-        mUnitSequence.clear();
         SeedUnitSequence();
     }
     mUnitSequence = symbol;

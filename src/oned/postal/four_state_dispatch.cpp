@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "oned/postal/four_state_standards.h"
+#include "oned/rows/picture_end.h"
 #include "settings/barcode_format.h"
 #include "settings/format_specification.h"
 #include "settings/mode_values.h"
@@ -215,6 +216,8 @@ OVRef<matrixcore::Result> LVXFourStateBarcodeDecoder::DecodeStates(BarStates rec
             if (!search.Run()) return {};
         }
     }
+    // Any four bars are a character of KIX, which has neither ends nor a check.
+    if (reading.format == BF_KIX && RunsOutOfPicture(*codeArea)) return {};
     const OVRef<matrixcore::Result> result = BuildFourStateResult(records, reading, isMirrored);
     if (reading.format == BF_KIX) {
         const auto turned = BuildTurnedKixResult(records, !reading.isUpsideDown, isMirrored);

@@ -117,6 +117,13 @@ std::vector<int> ReadTwoTracks(const MultiStateScanLines& lines, int barWidth) {
     return states;
 }
 
+// Pieces of POSTNET and PLANET codes: all bars stand on one line. Few pharmacodes of some length do.
+bool LookLikePostalBars(const std::vector<int>& states) {
+    constexpr size_t kFewestBars = 8;
+    const auto lacks = [&](int state) { return std::find(states.begin(), states.end(), state) == states.end(); };
+    return states.size() >= kFewestBars && (lacks(kLowerTrack) || lacks(kUpperTrack));
+}
+
 bool AreAlike(const std::vector<int>& states) {
     return std::adjacent_find(states.begin(), states.end(), std::not_equal_to<>()) == states.end();
 }
@@ -129,7 +136,8 @@ OVRef<matrixcore::Result> LVXTwoTrackPharmaCodeDecoder::Decode() {
     if (!IsWanted(BF_PHARMACODE_TWO_TRACK) || !image || image->GetRows() < kFewestRows) return {};
     if (!(codeArea->moduleSize >= kLeastModule)) return {};
     std::vector<int> states = ReadTwoTracks(*scanLines, moduleWidth);
-    if (AreAlike(states) || (!hints->readsShortPharmacodes && LookLikeLetters(states))) return {};
+    if (AreAlike(states)) return {};
+    if (!hints->readsShortPharmacodes && (LookLikeLetters(states) || LookLikePostalBars(states))) return {};
     for (const int inner : {1, 2}) {
         for (const SegmentInfo& run : (*scanLines)[inner]) {
             if (IsBar(run)) confidences.push_back(ScoreBarWidth(run.finerLength, moduleWidth));

@@ -7,6 +7,7 @@
 #include "oned/oned_decoder.h"
 #include "oned/results/result_corners.h"
 #include "oned/results/score_adjustment.h"
+#include "oned/sequence/unit_sequence.h"
 #include "platform/base/mathutils.h"
 
 namespace orvane::lvx {
@@ -14,7 +15,7 @@ namespace orvane::lvx {
 bool ReadSequence(LVXOnedDecoderBase& decoder, const LVXOnedDecoderBase::Edges& edges,
                   const LVXOnedDecoderBase::Elements& elements, bool forceWidthCheck, SequenceText& out) {
     constexpr size_t kMostAmbiguities = 5;  // of a stacked code
-    decoder.RefreshPatternCharacters();
+    RefreshPatternCharacters(decoder);
     if (!decoder.mFragmentDecoder || !decoder.mFragmentDecoder->HasStartAndStop(&decoder)) return false;
     int maxCandidates = 0;
     LVXOnedDecoderBase::Ambiguities ambiguities;

@@ -393,10 +393,11 @@ private:
         const std::vector<SegmentInfo>& elements = probe.GetSegmentInfoVector();
         if (!mDecoder.mAddOnRange) return mLimits.IsWholeSymbol(elements.size());
         // The code area holds an EAN/UPC code and its add-on, the rows only one of them.
-        const int first = (*mDecoder.mAddOnRange)[0], last = (*mDecoder.mAddOnRange)[1];
-        return mLimits.IsWholeSymbol(std::count_if(elements.begin(), elements.end(), [=](const SegmentInfo& element) {
-            return element.startX >= first && element.startX <= last;
-        }));
+        const auto [first, last] = *mDecoder.mAddOnRange;
+        return mLimits.IsWholeSymbol(
+            std::count_if(elements.begin(), elements.end(), [first = first, last = last](const SegmentInfo& element) {
+                return element.startX >= first && element.startX <= last;
+            }));
     }
 
     // The scan rows stop a little short of the symbol's upper and lower end, where the code area's edges lie.

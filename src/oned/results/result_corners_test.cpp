@@ -28,7 +28,8 @@ public:
         decoder->mHints = &hints;
         decoder->mSource.image = zone->binary;
         decoder->mBarcodeFormat = format;
-        decoder->GetFragmentDecoder(true)->FillFragmentParams(decoder->mFragmentParams[0], 0, 0);
+        decoder->GetFragmentDecoder(true);
+        decoder->FillFragmentParams();
         decoder->Reset(false);
         decoder->DecodePass(false, false);
     }

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <utility>
 
 #include "oned/oned_decoder_base.h"
 #include "oned/rows/scan_row_cache.h"
@@ -35,11 +34,10 @@ int CountElements(const uint8_t* row, int firstX, int lastX) {
 }
 
 // First and last; none when the last one is the lower.
-std::pair<int, int> GetReadColumns(const LVXOnedDecoderBase& decoder) {
+ColumnRange GetReadColumns(const LVXOnedDecoderBase& decoder) {
     const int last = decoder.mSource.image->GetCols() - 1;
     if (!decoder.mAddOnRange) return {0, last};
-    const OVArray<int>& range = *decoder.mAddOnRange;
-    return {std::max(range[0], 0), std::min(range[1], last)};
+    return {std::max(decoder.mAddOnRange->first, 0), std::min(decoder.mAddOnRange->last, last)};
 }
 
 // Most rows are crowded, and they don't agree on the number of their elements.

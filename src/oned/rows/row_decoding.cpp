@@ -83,17 +83,43 @@ private:
     Range& GetRegion(bool atStart) { return atStart ? mStartRegion : mStopRegion; }
     int ScoreOf(int unit) const { return mDecoder.mUnits[unit].mCandidates[0].mScore; }
 
+    // Elements of characters that end with a space of their own; ITF has two characters in one. 0 = others.
+    static int CountElementsUpToSpace(uint64_t format) {
+        if (format == BF_CODE_128 || format == BF_CODE_93) return 6;
+        return format == BF_ITF || format == BF_INDUSTRIAL_25 ? 10 : 0;
+    }
+
+    // The paper behind the last character stands for its last space: what makes it as wide as the one before.
+    void CutPaperBehindCharacter(int paper, int elementsOfCharacter) {
+        const int first = paper - elementsOfCharacter + 1, before = first - elementsOfCharacter;
+        if (before < mRow.mSpanFirst) return;
+        int pixels = 0, fineWidth = 0;
+        for (int i = before; i < paper; ++i) {
+            const SegmentInfo& element = mRow.mElements[i];
+            pixels += i < first ? element.length : -element.length;
+            fineWidth += i < first ? element.finerLength : -element.finerLength;
+        }
+        SegmentInfo& space = mRow.mElements[paper];
+        space.length = std::clamp(pixels, 1, std::max(space.length, 1));
+        space.finerLength = std::clamp(fineWidth, 1, std::max(space.finerLength, 1));
+    }
+
     // Without start and stop patterns the outermost characters stand at the ends: from the first bar on, and up to the
     // last element of the colour that ends a character.
-    bool FindCharacterRegion(bool atStart, Range& region) const {
+    bool FindCharacterRegion(bool atStart, Range& region) {
         constexpr int kReach = 14;
         constexpr uint64_t kEndWithGap = kGapFormats | BF_CODE_39_EXTENDED;  // paper takes its place
-        constexpr uint64_t kEndWithSpace = kEndWithGap | BF_CODE_128 | kEanUpcFormats;
+        constexpr uint64_t kEndWithSpace = kEndWithGap | kEanUpcFormats;
         const Elements& elements = mRow.mElements;
         if (atStart) {
             int first = mRow.mSpanFirst;
             while (first <= mRow.mSpanLast && elements[first].colour != 255) ++first;
             region = {first, first + kReach};
+        } else if (const int elementsOfCharacter = CountElementsUpToSpace(mOptions.format)) {
+            const int last = mRow.mSpanLast;
+            if (elements[last].colour != 0) return false;
+            CutPaperBehindCharacter(last, elementsOfCharacter);
+            region = {last - kReach, last};
         } else {
             const bool endsWithGap = (mOptions.format & kEndWithGap) != 0;
             const int colour = mOptions.format & kEndWithSpace ? 0 : 255;

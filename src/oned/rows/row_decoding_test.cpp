@@ -16,8 +16,8 @@ class WidthRow : public ::testing::Test {
 protected:
     void Build(uint64_t format, const std::vector<int>& modules) {
         decoder.mBarcodeFormat = format;
-        decoder.GetFragmentDecoder(true)->FillFragmentParams(decoder.mFragmentParams[0], 0, 0);
-        decoder.mFragmentDecoder->FillFragmentParams(decoder.mFragmentParams[1], 1, 0);
+        decoder.GetFragmentDecoder(true);
+        decoder.FillFragmentParams();
         row = MakeRowDecoderFromWidths(&decoder, modules, false);
         for (auto& group : decoder.mWidths.samples) {
             group[0] = group[1] = group[4] = group[5] = 1;

@@ -62,7 +62,7 @@ int EdgePointOfRow(const LVXOnedDecoderBase& decoder, const LVXOnedRowDecoder& r
     }
     if (edge < row.mSpanFirst || edge > row.mSpanLast) return -1;
     const SegmentInfo& element = row.mElements[edge];
-    point.x = element.startX + (reversed ? -element.length / 2 : element.length / 2);
+    point.x = CentreOf(element, reversed).x;
     return element.length;
 }
 

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cstdlib>
 
 #include "oned/characters/element_structure.h"
 #include "oned/oned_decoder_base.h"
@@ -17,6 +18,18 @@ bool AgreesWithFirstRow(const LVXOnedRowDecoder& row, const LVXOnedDecoderBase::
 void LVXOnedDecoderBase::TakeFirstRows(int count) {
     mRowCursor = -1;
     for (int i = 0; i < count; ++i) NextRowGroup();
+}
+
+void LVXOnedDecoderBase::MeasureScanLength() {
+    int64_t pixels = 0;
+    int count = 0;
+    for (const OVRef<LVXOnedRowDecoder>& row : mScanRows) {
+        if (row->mStartUnit == 0 || row->mStopUnit == 0 || row->mSpanLast < row->mSpanFirst) continue;
+        pixels += std::abs(row->mElements[row->mSpanLast].endX - row->mElements[row->mSpanFirst].startX);
+        ++count;
+    }
+    const int length = count > 0 ? static_cast<int>(pixels / count) : 0;
+    if (length > 0) mScanLength = length;
 }
 
 bool LVXOnedDecoderBase::NextRowGroup() {

@@ -99,20 +99,13 @@ void LVXOnedDecoderBase::BuildScanRowDecoders(bool reversed, int maxRows) {
                      });
 }
 
-void LVXOnedDecoderBase::RefreshMinQuietZoneWidth(int64_t format) {
-    const uint64_t ownFormat = mBarcodeFormat;
-    if (format != -1) mBarcodeFormat = static_cast<uint64_t>(format);
+void LVXOnedDecoderBase::RefreshMinQuietZoneWidth() {
     const LVX_BarcodeFormatSpecification* specification = GetFormatSpecification();
     mMinQuietZone = specification ? specification->GetMinQuietZoneWidth() : 0;
-    mBarcodeFormat = ownFormat;
 }
 
 OVRef<LVXOnedRowDecoder> MakeRowDecoderAlongLine(LVXOnedDecoderBase* decoder, int row, bool reversed) {
-    int firstX = 0, lastX = decoder->GetImage()->GetCols() - 1;
-    if (decoder->mAddOnRange) {
-        firstX = (*decoder->mAddOnRange)[0];
-        lastX = (*decoder->mAddOnRange)[1];
-    }
+    const auto [firstX, lastX] = decoder->mAddOnRange.value_or(ColumnRange{0, decoder->GetImage()->GetCols() - 1});
     auto rowDecoder =
         MakeOVRefOfObject<LVXOnedRowDecoder>(decoder, OVPoint_<int>(firstX, row), OVPoint_<int>(lastX, row), reversed);
     rowDecoder->mRowNumber = row;

@@ -26,10 +26,8 @@ void TakeScanLines(LVXOnedDecoderBase& decoder, const ScanLines& lines, const Sc
 // The fragment decoder is chosen.
 OVRef<matrixcore::Result> DecodeLines(LVXOnedDecoderBase& decoder, const ScanLines& lines, const ScanLineEnds& ends,
                                       bool reversed, bool swapsEnds, OnedAttempt* attempt) {
-    const LVXIFragmentDecoder* fragment = decoder.mFragmentDecoder;
-    if (!fragment || lines.empty() || ends.size() < lines.size()) return {};
-    fragment->FillFragmentParams(decoder.mFragmentParams[0], 0, 0);
-    if (decoder.mBarcodeFormat & kEanUpcAFormats) fragment->FillFragmentParams(decoder.mFragmentParams[1], 1, 0);
+    if (!decoder.mFragmentDecoder || lines.empty() || ends.size() < lines.size()) return {};
+    decoder.FillFragmentParams();
     TakeScanLines(decoder, lines, ends, reversed, swapsEnds);
     decoder.MeasureWidthSamples(true);
     return decoder.DecodeRows(reversed, attempt);

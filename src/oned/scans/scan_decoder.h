@@ -7,19 +7,19 @@
 
 namespace orvane::lvx {
 
-// Calls `use` with a decoder of the class that reads lines of the format, and answers what it answers.
+const LVXIFragmentDecoder* SelectScanFragmentDecoder(uint64_t format);  // exact values only; null = none
+
+// Calls `use` with a decoder that is set up for lines of the format, and answers what it answers.
 template <class Use>
-auto WithScanDecoder(uint64_t format, LVX_CodeArea* codeArea, const Use& use) {
-    if (format & kDataBarRowFormats) {
-        LVXDatabarDecoder decoder(codeArea);
-        return use(static_cast<LVXOnedDecoder&>(decoder));
-    }
-    if (format == BF_GS1_DATABAR_EXPANDED) {
-        LVXDatabarExpandedDecoder decoder(codeArea);
-        return use(static_cast<LVXOnedDecoder&>(decoder));
-    }
-    LVXOnedDecoder decoder(codeArea);
-    return use(decoder);
+auto WithScanDecoder(uint64_t format, DecodeHints& hints, LVX_CodeArea* codeArea, const Use& use) {
+    const auto setUpAndUse = [&](LVXOnedDecoder&& decoder) {
+        decoder.mHints = &hints;
+        decoder.mFragmentDecoder = SelectScanFragmentDecoder(format);
+        return use(decoder);
+    };
+    if (format & kDataBarRowFormats) return setUpAndUse(LVXDatabarDecoder(codeArea));
+    if (format == BF_GS1_DATABAR_EXPANDED) return setUpAndUse(LVXDatabarExpandedDecoder(codeArea));
+    return setUpAndUse(LVXOnedDecoder(codeArea));
 }
 
 }  // namespace orvane::lvx

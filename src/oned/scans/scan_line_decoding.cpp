@@ -171,10 +171,8 @@ private:
 bool Prepare(LVXOnedDecoderBase& decoder, const Elements& elements, uint64_t format) {
     decoder.mBarcodeFormat = format;
     decoder.RefreshMinQuietZoneWidth();
-    const LVXIFragmentDecoder* fragment = decoder.GetFragmentDecoder(false);
-    if (!fragment || elements.empty()) return false;
-    fragment->FillFragmentParams(decoder.mFragmentParams[0], 0, 0);
-    if (format & kEanUpcAFormats) fragment->FillFragmentParams(decoder.mFragmentParams[1], 1, 0);
+    if (!decoder.GetFragmentDecoder(false) || elements.empty()) return false;
+    decoder.FillFragmentParams();
     return true;
 }
 

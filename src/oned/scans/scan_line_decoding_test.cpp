@@ -93,8 +93,8 @@ TEST(ScanLineDecoding, OtherLinesGiveNothing) {
 OVRef<matrixcore::Result> DecodeLines(LVXOnedDecoder& decoder, const std::vector<std::vector<int>>& lines,
                                       uint64_t format, OnedAttempt* attempt) {
     decoder.mBarcodeFormat = format;
-    decoder.GetFragmentDecoder(true)->FillFragmentParams(decoder.mFragmentParams[0], 0, 0);
-    decoder.mFragmentDecoder->FillFragmentParams(decoder.mFragmentParams[1], 1, 0);
+    decoder.GetFragmentDecoder(true);
+    decoder.FillFragmentParams();
     decoder.TakeLines(lines, false);
     decoder.MeasureWidthSamples(true);
     return decoder.DecodeRows(false, attempt);

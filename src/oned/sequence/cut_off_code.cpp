@@ -1,10 +1,12 @@
 #include "oned/sequence/cut_off_code.h"
 
 #include <algorithm>
+#include <climits>
 #include <cstdlib>
 #include <vector>
 
 #include "oned/oned_decoder_base.h"
+#include "oned/rows/picture_end.h"
 
 namespace orvane::lvx {
 namespace {
@@ -46,15 +48,75 @@ int CountElements(const OnedUnit& end, uint64_t format) {
     return format == BF_INDUSTRIAL_25 ? 2 * listed - 1 : listed;
 }
 
-// Whether bars go on beside the symbol, where the next element is a space. A single one with paper behind it is a rule
-// or a frame. At the end of a picture it may be all that is left of a character; rows without a picture end anywhere.
-bool HasBarsAt(const Elements& elements, int beside, int step, int widestSpace, bool endsWithPicture) {
-    constexpr float kLeastPaper = 1.2f;  // of the widest space inside
-    const int last = static_cast<int>(elements.size()) - 1, behindNextBar = beside + 2 * step;
-    const auto isPaper = [&](int i) { return elements[i].length >= kLeastPaper * widestSpace; };
-    if (beside <= 0 || beside >= last || isPaper(beside)) return false;
-    return behindNextBar < 0 || behindNextBar > last ? endsWithPicture : !isPaper(behindNextBar);
+struct SpaceWidths {
+    int narrowest = INT_MAX, widest = 0;
+};
+
+SpaceWidths MeasureSpaces(const Elements& elements, int firstBar, int lastBar) {
+    SpaceWidths widths;
+    for (int i = firstBar + 1; i < lastBar; i += 2) {
+        widths.narrowest = std::min(widths.narrowest, elements[i].length);
+        widths.widest = std::max(widths.widest, elements[i].length);
+    }
+    return widths;
 }
+
+// One end of the symbol, as the rows show it.
+class SymbolEnd {
+public:
+    SymbolEnd(int outward, bool hasPicture) : mOutward(outward), mHasPicture(hasPicture) {}
+
+    // `outerBar` is the last one of the end pattern; the row may end before it.
+    void Add(const Elements& elements, int outerBar, const SpaceWidths& spaces) {
+        ++mRows;
+        const auto isOnRow = [&](int i) { return i >= 0 && i < static_cast<int>(elements.size()); };
+        const auto isPaper = [&](int i) { return elements[i].length >= kLeastPaper * spaces.widest; };
+        if (!isOnRow(outerBar)) {
+            ++mRowsWithoutPattern;
+            return;
+        }
+        mOuterBars.push_back(elements[outerBar].length);
+        const int beside = outerBar + mOutward, nextBar = beside + mOutward, behindNextBar = nextBar + mOutward;
+        if (isOnRow(beside) && isPaper(beside)) return;
+        if (!isOnRow(nextBar)) {
+            ++mRowsWithoutPaper;
+            return;
+        }
+        // A single bar with paper behind it is a rule or a frame, unless it stands as close as those of the code. At
+        // the end of a picture it may be all that is left of a character.
+        const bool isSingle = isOnRow(behindNextBar) ? isPaper(behindNextBar) : !mHasPicture;
+        if (!isSingle || elements[beside].length <= kWidestNarrowSpace * spaces.narrowest) ++mRowsWithBars;
+    }
+
+    bool GoesOn(bool mayRunOutOfPicture) const {
+        constexpr int kShare = 4;     // an oblique border leaves few rows that go on
+        if (mRows == 0) return true;  // nothing shows that the characters belong together
+        const int rowsThatGoOn = std::max(mRowsWithBars, mayRunOutOfPicture ? mRowsWithoutPaper : 0);
+        return kShare * rowsThatGoOn > mRows || 2 * (mRowsWithoutPattern + mRowsWithBars) >= mRows || IsRagged();
+    }
+
+private:
+    static constexpr float kLeastPaper = 1.2f;         // of the widest space inside
+    static constexpr float kWidestNarrowSpace = 1.5f;  // of the narrowest one
+
+    // A tear cuts every row at another place, and now and then leaves what passes for the last bar of a pattern.
+    bool IsRagged() const {
+        constexpr size_t kFewestRows = 3;
+        constexpr int kPixelsOfEdges = 2;
+        constexpr float kLargestSpread = 0.25f;
+        if (mOuterBars.size() < kFewestRows) return false;
+        std::vector<int> widths = mOuterBars;
+        std::sort(widths.begin(), widths.end());
+        const size_t outliers = widths.size() / 5;
+        const int narrow = widths[outliers], wide = widths[widths.size() - 1 - outliers];
+        return wide - narrow > std::max<float>(kPixelsOfEdges, kLargestSpread * wide);
+    }
+
+    const int mOutward;
+    const bool mHasPicture;  // other rows end anywhere
+    int mRows = 0, mRowsWithBars = 0, mRowsWithoutPaper = 0, mRowsWithoutPattern = 0;
+    std::vector<int> mOuterBars;
+};
 
 }  // namespace
 
@@ -68,20 +130,18 @@ bool IsPartOfLongerCode(const LVXOnedDecoderBase& decoder) {
     const int startElements = (CountElements(start, format) + 1) / 2 * 2;  // with the space behind the last bar
 
     const bool hasPicture = static_cast<bool>(decoder.mSource.image);
-    int rows = 0, rowsWithBarsBefore = 0, rowsWithBarsBehind = 0;
+    SymbolEnd before(-1, hasPicture), behind(1, hasPicture);
     for (const OVRef<LVXOnedRowDecoder>& row : decoder.mScanRows) {
         const Elements& elements = row->mElements;
         const int first = FindBarAt(elements, decoder.mUnits[sequence[1]].mFirstElement);
         const int last = FindBarAt(elements, stop.mFirstElement);
         if (first < 0 || last - first != count) continue;
-        int widestSpace = 0;
-        for (int i = first + 1; i < last; i += 2) widestSpace = std::max(widestSpace, elements[i].length);
-        ++rows;
-        rowsWithBarsBefore += HasBarsAt(elements, first - startElements - 1, -1, widestSpace, hasPicture);
-        rowsWithBarsBehind += HasBarsAt(elements, last + CountElements(stop, format), 1, widestSpace, hasPicture);
+        const SpaceWidths spaces = MeasureSpaces(elements, first, last);
+        before.Add(elements, first - startElements, spaces);
+        behind.Add(elements, last + CountElements(stop, format) - 1, spaces);
     }
-    constexpr int kShare = 4;  // an oblique border leaves few rows that go on
-    return kShare * std::max(rowsWithBarsBefore, rowsWithBarsBehind) > rows;
+    const bool mayRunOutOfPicture = hasPicture && decoder.mSource.area && RunsOutOfPicture(*decoder.mSource.area);
+    return before.GoesOn(mayRunOutOfPicture) || behind.GoesOn(mayRunOutOfPicture);
 }
 
 }  // namespace orvane::lvx

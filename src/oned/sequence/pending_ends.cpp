@@ -2,7 +2,6 @@
 #include "oned/rows/end_records.h"
 
 namespace orvane::lvx {
-
 namespace {
 
 // For ITF, together with the other character of its pair. False when the unit has no place.

@@ -63,26 +63,12 @@ void SequenceGrowth::GrowFromPendingEnds() {
     mDecoder.AdoptBestAnchorUnits();
 }
 
-int MeasureRowExtent(const LVXOnedDecoderBase::Rows& rows) {
-    int64_t pixels = 0;
-    int count = 0;
-    for (const OVRef<LVXOnedRowDecoder>& row : rows) {
-        if (row->mStartUnit == 0 || row->mStopUnit == 0 || row->mSpanLast < row->mSpanFirst) continue;
-        pixels += std::abs(row->mElements[row->mSpanLast].endX - row->mElements[row->mSpanFirst].startX);
-        ++count;
-    }
-    return count > 0 ? static_cast<int>(pixels / count) : 0;
-}
-
 bool LVXOnedDecoder::MergeRowResults(bool reverse) {
     constexpr int kRows = 3, kRowsOfUncertainCodes = 5;
     constexpr float kSmallModule = 2.0f;
     const bool isUncertain = (mBarcodeFormat & kEanUpcFormats) || GetAverageWidthSample(-1) < kSmallModule;
     TakeFirstRows(isUncertain ? kRowsOfUncertainCodes : kRows);
-    if (mBarcodeFormat & BF_GS1_DATABAR) {
-        const int extent = MeasureRowExtent(mScanRows);
-        if (extent > 0) mScanLength = extent;
-    }
+    if (mBarcodeFormat & BF_GS1_DATABAR) MeasureScanLength();
 
     const auto hasToStop = [this] { return IsTimeUp(mHints) || IsStopRequested(); };
     PairStartStopPatterns(-1);

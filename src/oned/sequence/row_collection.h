@@ -11,10 +11,6 @@ bool AnchorsMeet(LVXOnedDecoderBase& decoder, const OnedPositionRecord& first, c
 // (side -1) or beside the end where the sequence stands from its start (0) or from its stop (3).
 int FindAgreedMiddleGuard(LVXOnedDecoder& decoder, int side);
 
-// Pixels from the first to the last element of the rows; several segments stand side by side in a GS1 DataBar row. 0
-// without a row that has both ends.
-int MeasureRowExtent(const LVXOnedDecoderBase::Rows& rows);
-
 // Lets the unit sequence grow from its two ends towards each other, and from the middle guard of an EAN/UPC code once
 // the rows agree on one. Stops early when the time is up.
 class SequenceGrowth {

@@ -1,3 +1,5 @@
+#include "oned/sequence/unit_sequence.h"
+
 #include <algorithm>
 #include <cstdlib>
 
@@ -150,8 +152,8 @@ private:
 
 }  // namespace
 
-bool LVXOnedDecoderBase::PlaceUnitInSequence(int unitIndex, std::vector<int>& removedUnits, int tolerance) {
-    return SequencePlacer(*this, unitIndex, tolerance == -1 ? kUsualTolerance : tolerance).Place(removedUnits);
+bool PlaceUnitInSequence(LVXOnedDecoderBase& decoder, int unitIndex, std::vector<int>& removedUnits, int tolerance) {
+    return SequencePlacer(decoder, unitIndex, tolerance == -1 ? kUsualTolerance : tolerance).Place(removedUnits);
 }
 
 bool LVXOnedDecoderBase::EstimateUnitModuleSize(const std::vector<int>& unitIndices) {
@@ -170,25 +172,26 @@ bool LVXOnedDecoderBase::EstimateUnitModuleSize(const std::vector<int>& unitIndi
         const int tolerance =
             static_cast<int>(std::max<double>({static_cast<double>(spanTolerance), kLeastTolerance, moduleTolerance}));
         std::vector<int> removedUnits;
-        const bool isPlaced = PlaceUnitInSequence(unit.mIndex, removedUnits, tolerance);
+        const bool isPlaced = PlaceUnitInSequence(*this, unit.mIndex, removedUnits, tolerance);
         mUnits[index].mSide = isPlaced ? 1 : 2;
         isAnyPlaced = isAnyPlaced || isPlaced;
     }
     return isAnyPlaced;
 }
 
-void LVXOnedDecoderBase::RefreshPatternCharacters() {
-    if ((mBarcodeFormat & (BF_CODE_39 | BF_CODE_128 | BF_CODE_93)) || !mFragmentDecoder) return;
-    if ((mBarcodeFormat & kAddOnFormats) && !mUnitSequence.empty()) {
-        mUnits[mUnitSequence.back()].mKind = OUK_CHARACTER | OUK_MARKED_RUN;
+void RefreshPatternCharacters(LVXOnedDecoderBase& decoder) {
+    if ((decoder.mBarcodeFormat & (BF_CODE_39 | BF_CODE_128 | BF_CODE_93)) || !decoder.mFragmentDecoder) return;
+    if ((decoder.mBarcodeFormat & kAddOnFormats) && !decoder.mUnitSequence.empty()) {
+        decoder.mUnits[decoder.mUnitSequence.back()].mKind = OUK_CHARACTER | OUK_MARKED_RUN;
     }
-    const bool hasEndCharacters = mBarcodeFormat == BF_CODABAR;
-    for (int index : mUnitSequence) {
-        OnedUnit& unit = mUnits[index];
+    const bool hasEndCharacters = decoder.mBarcodeFormat == BF_CODABAR;
+    for (int index : decoder.mUnitSequence) {
+        OnedUnit& unit = decoder.mUnits[index];
         if (!hasEndCharacters && unit.mKind == OUK_STOP) break;
         if (!hasEndCharacters && (unit.mKind == OUK_START || unit.mKind == OUK_MIDDLE_GUARD)) continue;
         for (OnedPattern* triple : {unit.mCandidates, unit.mAltCandidates}) {
-            for (int i = 0; i < 3 && triple[i].mScore != 0; ++i) mFragmentDecoder->SetCharacterOfValue(triple[i]);
+            for (int i = 0; i < 3 && triple[i].mScore != 0; ++i)
+                decoder.mFragmentDecoder->SetCharacterOfValue(triple[i]);
         }
     }
 }

@@ -1,3 +1,5 @@
+#include "oned/sequence/unit_sequence.h"
+
 #include <gtest/gtest.h>
 
 #include <string>
@@ -99,7 +101,7 @@ TEST(UnitSequence, UnitsFindTheirPlace) {
         decoder.mBarcodeFormat = c.format;
         for (const Span& span : c.sequence) decoder.mUnitSequence.push_back(AddUnit(decoder, span));
         std::vector<int> removed;
-        EXPECT_EQ(decoder.PlaceUnitInSequence(AddUnit(decoder, c.unit), removed, -1), c.isPlaced) << c.name;
+        EXPECT_EQ(PlaceUnitInSequence(decoder, AddUnit(decoder, c.unit), removed, -1), c.isPlaced) << c.name;
         EXPECT_EQ(Describe(decoder), c.result) << c.name;
         EXPECT_EQ(removed.size(), c.removed) << c.name;
     }
@@ -113,7 +115,8 @@ protected:
     void Build(uint64_t format, int rows) {
         decoder.Reset(false);
         decoder.mBarcodeFormat = format;
-        decoder.GetFragmentDecoder(true)->FillFragmentParams(decoder.mFragmentParams[0], 0, 0);
+        decoder.GetFragmentDecoder(true);
+        decoder.FillFragmentParams();
         decoder.mScanLength = 100 * kPixels;
         for (int i = 0; i < rows; ++i) {
             const OVRef<LVXOnedRowDecoder> row =

@@ -33,10 +33,13 @@ double DistanceToCrossing(const OV_LineSegmentEnhanced& seed, const OV_LineSegme
     return distance;
 }
 
-bool MeetsEnd(const OV_LineSegmentEnhanced& seed, const OV_LineSegmentEnhanced& neighbour, int end) {
+bool MeetsEnd(const OV_LineSegmentEnhanced& seed, float seedLength, const OV_LineSegmentEnhanced& neighbour, int end) {
     constexpr double kMostGap = 0.2, kMostOverhang = 0.05, kFewPixels = 2.1, kLeastForPixels = 16;
     const OVPoint_<int>&seedEnd = seed.GetVertex(end), &neighbourEnd = neighbour.GetVertex(1 - end);
-    const double shorter = std::min(seed.GetRealLength(), neighbour.GetRealLength());
+    // Nearly all lines are far away, which shows without a root.
+    const int gap = std::max(std::abs(seedEnd.x - neighbourEnd.x), std::abs(seedEnd.y - neighbourEnd.y));
+    if (gap >= kMostGap * seedLength) return false;
+    const double shorter = std::min(seedLength, neighbour.GetRealLength());
     if (seedEnd.DistanceTo(neighbourEnd) >= kMostGap * shorter ||
         DeviationFromRightAngle(seed, neighbour) >= kMostDeviation) {
         return false;
@@ -164,19 +167,20 @@ bool LVXLineSegsLocatorBase::CollectEndNeighbourLines(int seed, int end, std::ve
         }
         break;
     }
+    const float length = line.GetRealLength();
     TimePoll poll(*contourImage);
     for (const OVPoint_<int>& near : cells) {
         for (const OVSpatialIndexOfLines::Entry& entry : mLineIndex->GetCell(0, near.y, near.x)) {
             if (poll.IsTimeUp()) return false;
-            if (entry.code == 0 || entry.line == seed || Holds(out, entry.line)) continue;
+            if (entry.code == 0 || entry.line == seed) continue;
             const OV_ContourLine& neighbour = Line(entry.line);
-            if (!MeetsEnd(line, neighbour, end)) continue;
+            if (!MeetsEnd(line, length, neighbour, end) || Holds(out, entry.line)) continue;
             out.push_back({entry.line, end == 1, neighbour.GetVertex(1 - end) == line.GetVertex(end),
                            ClassOfDeviation(DeviationFromRightAngle(line, neighbour))});
             if (out.size() > kMostNeighbours) return false;
         }
     }
-    if (line.GetRealLength() >= kLeastForChain && lineLinks) CollectAlongChain(seed, end, out);
+    if (length >= kLeastForChain && lineLinks) CollectAlongChain(seed, end, out);
     return out.size() <= kMostNeighbours;
 }
 

@@ -16,7 +16,8 @@ namespace orvane::lvx {
 namespace {
 
 // A scratch along the rows leaves two readable parts.
-constexpr uint64_t kSplittableFormats = BF_ONED | BF_GS1_DATABAR | BF_PHARMACODE_ONE_TRACK;
+constexpr uint64_t kSplittableFormats =
+    BF_ONED | BF_GS1_DATABAR | BF_PHARMACODE_ONE_TRACK | BF_CODE_32 | BF_MATRIX_25 | BF_TELEPEN | BF_TELEPEN_NUMERIC;
 constexpr unsigned char kInk = 255;
 
 using Results = std::vector<OVRef<DecodeBarcodeObject>>;

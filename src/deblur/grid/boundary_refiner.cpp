@@ -54,6 +54,10 @@ struct SideLine {
         return {axes.PointAt(AlongFrom(), across.x), axes.PointAt(AlongTo(), across.y)};
     }
 
+    BoundaryStrip StripWithin(int acrossFrom, int acrossTo) const {
+        return {axes, AlongFrom(), AlongTo(), acrossFrom, acrossTo};
+    }
+
     BoundaryAxes axes;
     OVPoint_<int> from, to;
 };
@@ -70,10 +74,9 @@ bool ShiftBoundaryLine(const BoundaryRefineContext& context, bool lightAtLarger,
     const int to = std::min(band, extent - 1 - std::max(side.AcrossFrom(), side.AcrossTo()));
     outLine = line;
     if (from > to) return false;
-    const BoundaryLineScorer scorer(*context.greyImage, side.axes, side.AlongFrom(), side.AlongTo(),
-                                    std::min(side.AcrossFrom(), side.AcrossTo()) + from,
-                                    std::max(side.AcrossFrom(), side.AcrossTo()) + to, threshold,
-                                    BoundaryLineScorer::Contrast::kSummed, 1);
+    const BoundaryStrip strip = side.StripWithin(std::min(side.AcrossFrom(), side.AcrossTo()) + from,
+                                                 std::max(side.AcrossFrom(), side.AcrossTo()) + to);
+    const BoundaryLineScorer scorer(*context.greyImage, strip, threshold, BoundaryLineScorer::Contrast::kSummed, 1);
     BestLine best(lightAtLarger);
     for (int shift = from; shift <= to; ++shift) {
         const OVPoint_<int> across(side.AcrossFrom() + shift, side.AcrossTo() + shift);
@@ -90,8 +93,8 @@ bool TiltBoundaryLine(const BoundaryRefineContext& context, bool lightAtLarger, 
     const int reach = int(float(side.AlongTo() - side.AlongFrom()) * kHalfTangentOfTenDegrees);
     const int lowest = std::max(std::min(side.AcrossFrom(), side.AcrossTo()) - reach, 0);
     const int highest = std::min(std::max(side.AcrossFrom(), side.AcrossTo()) + reach, extent - 1);
-    const BoundaryLineScorer scorer(*context.greyImage, side.axes, side.AlongFrom(), side.AlongTo(), lowest, highest,
-                                    threshold, BoundaryLineScorer::Contrast::kOnePixel, 1);
+    const BoundaryLineScorer scorer(*context.greyImage, side.StripWithin(lowest, highest), threshold,
+                                    BoundaryLineScorer::Contrast::kOnePixel, 1);
     BestLine best(lightAtLarger);
     for (int tilt = -reach; tilt <= reach; ++tilt) {
         const OVPoint_<int> across(side.AcrossFrom() - tilt, side.AcrossTo() + tilt);
@@ -410,7 +413,7 @@ bool RefineBoundaryLineOnBinaryImage(BoundaryRefineContext& context, bool& light
     const int stripTo = std::min(highest, std::max(ends.AcrossFrom(), ends.AcrossTo()) + lastShift + mostTilt);
     const int width = !summed ? 1 : band < 6 ? std::max(band / 2, 1) : 3;
     const BoundaryLineScorer scorer(
-        image, ends.axes, ends.AlongFrom(), ends.AlongTo(), stripFrom, stripTo, threshold,
+        image, ends.StripWithin(stripFrom, stripTo), threshold,
         summed ? BoundaryLineScorer::Contrast::kSummed : BoundaryLineScorer::Contrast::kOnePixel, width);
 
     BestLine best(lightAtLargerCoordinate);

@@ -51,8 +51,8 @@ public:
         auto* scaled = PushNode<PN_ScaleBarcodeImage>(*tree, complemented, BarcodeScaleModeSetting(BSM_AUTO));
         std::vector<DeblurModeSetting> modes;
         for (int mode : decoding.modes) modes.emplace_back(mode);
-        node = PushNode<PN_DeblurModes>(*tree, scaled, modes, &specifications, decoding.formats, decoding.threads, 0,
-                                        "", nullptr);
+        node = PushNode<PN_DeblurModes>(*tree, scaled, modes,
+                                        ZoneDecodingRequest{&specifications, decoding.formats, decoding.threads}, "");
         barcode = MakeOVRefOfObject<LocalizedBarcodeObject>(
             source, BF_ALL, *zone.area, AdaptiveBinary(*zone.grey, 31, 10), OVTransform::GetIdentityMatrix(), nullptr,
             grayMode, MakeOVRefOfObject<OVRegionImageInfo>(page, kIdentity), nullptr, nullptr);

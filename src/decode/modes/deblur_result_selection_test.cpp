@@ -28,7 +28,8 @@ OVRef<Result> MakeResult(const Code& code, double scale = 1) {
     for (const OVPoint_<int>& p : OVQuadPoints{{{code.left, 20}, {right, 20}, {right, 60}, {code.left, 60}}}) {
         corners.push_back(MakeOVRefOfObject<ResultPoint>(float(p.x * scale), float(p.y * scale)));
     }
-    auto result = MakeOVRefOfObject<Result>(code.text, nullptr, nullptr, corners, code.format, 1, code.width, 40, 0);
+    auto result = MakeOVRefOfObject<Result>(code.text, nullptr, nullptr, corners, code.format,
+                                            matrixcore::ResultSize{1, code.width, 40});
     result->confidence = code.confidence;
     return result;
 }

@@ -70,7 +70,7 @@ struct WarpedImage {
 // The whole image, so that the code keeps its surroundings. False when perspective would blow it up.
 bool WarpWholeImage(const OVMatrix& image, const OVMatrix& step, const Box& extent, WarpedImage& out) {
     if (double(extent.Width()) * extent.Height() > kMaxWarpPixels) return false;
-    out.step = step;
+    out.step = step.Clone();
     OVTransform::AddShiftToOperateMat(out.step, extent.left, extent.top);
     return OVTransform::OVWarpPerspective(image, out.image, out.step, MathUtils::truncate(extent.Width() + 0.5),
                                           MathUtils::truncate(extent.Height() + 0.5), InterpolationFor(image));

@@ -1,5 +1,7 @@
 #include "platform/imaging/parameters/section_setting.h"
 
+#include <json/json.h>
+
 #include <algorithm>
 
 #include "platform/imaging/parameters/image_stages.h"

@@ -61,7 +61,7 @@ OVQuadPoints ReachBottomOfZone(const LVX_CodeArea& zone, const OVQuadPoints& cod
 // The part of a line that runs through the component.
 OV_LineSegmentEnhanced FindComponentOn(const OVMatrix& image, const OV_LineSegmentEnhanced& line, int module) {
     constexpr size_t kLeastRuns = 21;
-    constexpr int kInk = 255, kGapModules = 20;
+    constexpr int kGapModules = 20;
     std::vector<SegmentInfo> runs = GetRunsAlong(image, line, kInk);
     if (runs.size() < kLeastRuns) return line;
     // Behind a wide gap another print begins.

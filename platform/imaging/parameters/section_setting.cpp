@@ -23,11 +23,11 @@ constexpr NamedValue kStages[] = {
     {"PredetectRegions", OV_PredetectRegionsStage::kStageType},
     {"DetectShortLines", OV_DetectShortLinesStage::kStageType},
     {"AssembleLines", OV_AssembleLinesStage::kStageType},
-    {"LocalizeCandidateBarcodes", 22},
-    {"ResistDeformation", 24},
-    {"ComplementBarcode", 25},
-    {"ScaleBarcodeImage", 26},
-    {"DecodeBarcodes", 27},
+    {"LocalizeCandidateBarcodes", BST_LOCALIZE_CANDIDATE_BARCODES},
+    {"ResistDeformation", BST_RESIST_DEFORMATION},
+    {"ComplementBarcode", BST_COMPLEMENT_BARCODE},
+    {"ScaleBarcodeImage", BST_SCALE_BARCODE_IMAGE},
+    {"DecodeBarcodes", BST_DECODE_BARCODES},
 };
 constexpr NamedValue kSections[] = {{"RegionPredetection", 1}, {"BarcodeLocalization", 2}, {"BarcodeDecoding", 3}};
 

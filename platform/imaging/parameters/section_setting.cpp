@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "platform/imaging/parameters/barcode_stage_types.h"
 #include "platform/imaging/parameters/image_stages.h"
 #include "platform/imaging/parameters/lmr_parameter.h"
 #include "platform/imaging/parameters/mode_list.h"

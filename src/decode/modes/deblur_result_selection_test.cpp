@@ -106,9 +106,7 @@ TEST(DeblurResultSelection, WithoutAPair) {
              {"clear add-on that passes for another code",
               {{BF_TWO_DIGIT_ADD_ON, "57", 96}, {BF_PHARMACODE_ONE_TRACK, "169", 90}},
               "57"},
-             {"add-on that passes for a longer code",
-              {{BF_TWO_DIGIT_ADD_ON, "57", 84}, {BF_CODE_11, "11", 83}},
-              "57"},
+             {"add-on that passes for a longer code", {{BF_TWO_DIGIT_ADD_ON, "57", 84}, {BF_CODE_11, "11", 83}}, "57"},
          }) {
         Selection selection;
         for (const Code& code : c.codes) selection.Add(code);

@@ -5,6 +5,7 @@
 #include "localization/steps/typed_zones_processor.h"
 #include "main/lvx_barcodezoneformatdetection/code_area_bound_detector.h"
 #include "main/lvx_barcodezoneformatdetection/edges/code_area_edge_set.h"
+#include "pipeline/corner_measures.h"
 #include "pipeline/geometry_helpers.h"
 #include "platform/base/mathutils.h"
 #include "platform/imaging/ov_image_process.h"
@@ -127,9 +128,7 @@ bool DP_TypedBarcodeZones::DrawZoneUpright(LVX_CodeArea& area, const OV_Quad& zo
     const OVRef<OVMatrix> grey = GetFullScaleGrey(area);
     if (!grey || !binaryStep) return false;
     const OV_Quad atFullScale(Scaled(zone.GetVertices(), enlargement));
-    const auto meanOf = [&atFullScale](int edge) {
-        return (atFullScale.GetEdges()[edge].GetRealLength() + atFullScale.GetEdges()[edge + 2].GetRealLength()) / 2;
-    };
+    const OVQuadEdges& edges = atFullScale.GetEdges();
     OVMatrix upright;
     if (!OV_ImageProcess::BarcodeImgNormalized(
             *grey, atFullScale.GetVertices(), upright, static_cast<int>(MeanLength(edges, 0)),

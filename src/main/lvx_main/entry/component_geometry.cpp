@@ -9,6 +9,7 @@
 #include "oned/characters/element_pattern.h"
 #include "oned/results/result_corners.h"
 #include "oned/rows/run_profile_helpers.h"
+#include "platform/imaging/ink.h"
 
 namespace orvane::lvx {
 
@@ -237,7 +238,7 @@ SideMargins FindMargins(const OVQuadPoints& p, const OVMatrix& image) {
 
 void WidenComponentQuad(OVQuadPoints& component, const OVMatrix& image, int module) {
     constexpr float kLeastInk = 0.15f;
-    constexpr int kInk = 255, kMostGap = 4;  // modules
+    constexpr int kMostGap = 4;  // modules
     const SideMargins margins = FindMargins(component, image);
     LVX_CodeArea area(image.GetCols(), image.GetRows());
     area.SetVertices(component);

@@ -9,6 +9,7 @@
 #include "main/lvx_main/entry/add_on_join.h"
 #include "main/lvx_main/entry/quad_overlap.h"
 #include "pipeline/geometry_helpers.h"
+#include "platform/imaging/ink.h"
 #include "platform/imaging/ov_transform.h"
 #include "settings/barcode_format.h"
 
@@ -17,7 +18,6 @@ namespace {
 
 // A scratch along the rows leaves two readable parts.
 constexpr uint64_t kSplittableFormats = BF_ONED | BF_GS1_DATABAR | BF_PHARMACODE_ONE_TRACK;
-constexpr unsigned char kInk = 255;
 
 using Results = std::vector<OVRef<DecodeBarcodeObject>>;
 

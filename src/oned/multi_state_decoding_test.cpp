@@ -41,9 +41,11 @@ Zone DrawCode(const SymbolRequest& request, double modulePixels, bool isUpsideDo
     return zone;
 }
 
-OVRef<matrixcore::Result> Decode(const Zone& zone, uint64_t formats) {
+OVRef<matrixcore::Result> Decode(const Zone& zone, uint64_t formats,
+                                 const std::vector<LVX_BarcodeFormatSpecification*>* specifications = nullptr) {
     DecodeHints hints;
     hints.formats = formats;
+    hints.specifications = specifications;
     OVRef<matrixcore::Result> result;
     DecodeMultiStateCode(result, 0, zone.area.get(), zone.binary.get(), &hints);
     return result;
@@ -95,6 +97,19 @@ TEST(MultiStateDecoding, ReadsEveryKindUprightAndUpsideDown) {
     }
 }
 
+TEST(MultiStateDecoding, TheWantedPatternTellsTheTopOfKixCodes) {
+    LVX_BarcodeFormatSpecification specification;
+    specification.SetBarcodeFormatIds(BF_KIX);
+    specification.barcodeTextRegExPattern = "[0-9]{4}[A-Z]{2}[0-9]+";
+    const std::vector<LVX_BarcodeFormatSpecification*> specifications{&specification};
+    for (const bool isUpsideDown : {false, true}) {
+        const auto result = Decode(DrawCode({"90", "2500GG30250", {}}, 3, isUpsideDown), BF_KIX, &specifications);
+        ASSERT_TRUE(result);
+        EXPECT_EQ(result->text, "2500GG30250") << isUpsideDown;
+        EXPECT_EQ(result->attachedObjects.size(), 1u);
+    }
+}
+
 TEST(MultiStateDecoding, ReadsTwoTracksHoweverMuchInkSpreads) {
     for (const char* value : {"14955883", "10964731", "48169158"}) {  // as many bars above as below, and wide gaps
         for (const int spread : {0, 1, 2}) {
@@ -138,6 +153,7 @@ TEST(MultiStateDecoding, ReadsTwoStateCodesWithAMarkAtEitherEnd) {
 TEST(MultiStateDecoding, ReadsNothingButWhatIsWanted) {
     const Zone postnet = DrawCode({"40", "12345", {}}, 3, false);
     EXPECT_FALSE(Decode(postnet, BF_PLANET | BF_KIX));
+    EXPECT_FALSE(Decode(DrawCode({"90", "2500G", {}}, 3, false), kAllFormats));  // less than a postcode
     EXPECT_FALSE(Decode(DrawCode({"20", "ORDINARY", {}}, 3, false), kAllFormats));
 }
 

@@ -100,8 +100,10 @@ std::vector<int> OneD_Debluring::LockDecodableCharacters(uint64_t format) {
         const int first = FirstElementOfCharacter(format, m_direction, c);
         if (first + count >= records || m_elements[first].characterLocked) continue;
         CharacterCounts counts = CountsOf(m_elements, first, count, isReversed);
-        if (counts.alternatives > 1) continue;
-        if (CharacterIndex(format, counts.modules.data()) < 0) {
+        const bool isValid = CharacterIndex(format, counts.modules.data()) >= 0;
+        // Repairing a digit of UPC-E often changes two counts, and all six are too many to try every other one.
+        if (counts.alternatives > 1 && !(isUpcE && isValid)) continue;
+        if (!isValid) {
             if (counts.alternatives == 0) continue;
             counts.TakeAlternative();
             if (CharacterIndex(format, counts.modules.data()) < 0) continue;
@@ -111,8 +113,8 @@ std::vector<int> OneD_Debluring::LockDecodableCharacters(uint64_t format) {
             const int place = counts.alternativeAt;
             OneDDeblurElement& element = m_elements[first + (isReversed ? count - 1 - place : place)];
             element.baseModuleCount = element.chosenModuleCount = counts.modules[place];
-            element.altModuleCount = 0;
         }
+        for (int k = first; k < first + count; ++k) m_elements[k].altModuleCount = 0;
         locked.push_back(c);
     }
     return locked;

@@ -102,6 +102,19 @@ TEST(DeblurOnedByFormat, CountsTheModulesOfBlurredCodes) {
     }
 }
 
+// Every other count that is left open for a digit multiplies the texts that have to be tried.
+TEST(DeblurOnedByFormat, SettlesTheRepairedDigitsOfUpcE) {
+    std::mt19937 random(3);
+    const auto symbol = testing::DrawSymbol({"37", "0228575", {"--guarddescent=0"}}, 20);
+    const auto picture = testing::MakePicture(symbol, {.modulePixels = 5, .blurModules = 0.75}, random);
+    const int middle = picture.image.rows / 2;
+    OneD_Debluring engine(testing::ToMatrix(picture.image.rowRange(middle - 4, middle + 4)));
+    engine.EstimateElements(kSplitting);
+    const DeblurredWidths out = Deblur(engine, kGreyClusters, BF_UPC_E);
+    EXPECT_TRUE(out.groups.empty());
+    EXPECT_TRUE(Offers(out, DrawnModules(symbol.modules, false)));
+}
+
 // The last character that is seen isn't a stop character because one belongs there.
 TEST(DeblurOnedByFormat, CutCode39GetsNoEnd) {
     constexpr int kPixels = 4, kElementsOfCharacter = 10;

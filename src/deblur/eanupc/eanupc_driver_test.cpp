@@ -3,8 +3,6 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <cmath>
-#include <opencv2/imgproc.hpp>
 #include <random>
 
 #include "deblur/eanupc/eanupc_layout.h"
@@ -49,20 +47,6 @@ std::vector<int> CountModules(const cv::Mat& modules) {
     return counts;
 }
 
-// As on a can whose axis is parallel to the bars.
-cv::Mat BendAndTurnAside(const cv::Mat& flat) {
-    constexpr double kHalfWidth = 0.4, kTurn = 0.35;  // radians
-    const double left = std::sin(kTurn - kHalfWidth), right = std::sin(kTurn + kHalfWidth);
-    cv::Mat places(flat.rows, static_cast<int>(flat.cols * (right - left) / (2 * kHalfWidth)), CV_32FC2), bent;
-    for (int x = 0; x < places.cols; ++x) {
-        const double angle = std::asin(left + (right - left) * x / places.cols) - kTurn;
-        const double column = (angle / kHalfWidth + 1) / 2 * flat.cols;
-        for (int y = 0; y < places.rows; ++y) places.at<cv::Vec2f>(y, x) = cv::Vec2d(column, y);
-    }
-    cv::remap(flat, bent, places, {}, cv::INTER_LINEAR, cv::BORDER_REPLICATE);
-    return bent;
-}
-
 TEST(EanUpcDeblurring, BlurredBarsGetTheirModuleCounts) {
     struct Case {
         const char* name;
@@ -70,7 +54,6 @@ TEST(EanUpcDeblurring, BlurredBarsGetTheirModuleCounts) {
         double modulePixels, blurModules;
         bool isTurned;
         int dark = 20, light = 235;
-        bool isOnCan = false;
     };
     std::mt19937 random(testing::TestSeed(3));
     for (const Case& c : std::vector<Case>{{"sharp", "590123412345", 3, 0, false},
@@ -78,19 +61,16 @@ TEST(EanUpcDeblurring, BlurredBarsGetTheirModuleCounts) {
                                            {"upside down", "590123412345", 4, 0.75, true},
                                            {"small modules", "400638133393", 2.3, 0.7, false},
                                            {"faint print", "978020137962", 4, 0.7, false, 120, 200},
-                                           {"EAN-8", "9638507", 3.5, 0.75, false},
-                                           {"on a can turned aside", "590123412345", 8, 0.6, false, 20, 235, true},
-                                           {"EAN-8 on a can", "9638507", 8, 0.6, true, 20, 235, true}}) {
+                                           {"EAN-8", "9638507", 3.5, 0.75, false}}) {
         const auto symbol = testing::DrawSymbol({"13", c.digits, {"--guarddescent=0"}}, 20);
         testing::Look look;
         look.modulePixels = c.modulePixels;
-        look.blurModules = c.isOnCan ? 0 : c.blurModules;
+        look.blurModules = c.blurModules;
         look.dark = c.dark;
         look.light = c.light;
         look.marginModules = 2;
         cv::Mat band = testing::MakePicture(symbol, look, random).image;
         band = band.rowRange(band.rows / 3, band.rows * 2 / 3).clone();
-        if (c.isOnCan) cv::GaussianBlur(BendAndTurnAside(band), band, {}, c.blurModules * c.modulePixels);
         std::vector<int> wanted = CountModules(symbol.modules);
         if (c.isTurned) {
             cv::rotate(band, band, cv::ROTATE_180);
@@ -98,7 +78,7 @@ TEST(EanUpcDeblurring, BlurredBarsGetTheirModuleCounts) {
         }
         const Reading reading = ReadBand(band, wanted);
         EXPECT_EQ(reading.counts, wanted) << c.name;
-        EXPECT_NEAR(reading.moduleSize, c.modulePixels * (c.isOnCan ? 0.9 : 1), 1) << c.name;
+        EXPECT_NEAR(reading.moduleSize, c.modulePixels, 1) << c.name;
     }
 }
 

@@ -46,8 +46,8 @@ testing::SymbolPicture Draw(uint64_t format, double modulePixels, double blurMod
     return testing::MakePicture(testing::DrawSymbol(testing::GetLinearCode(format).request), look, random);
 }
 
-// The picture on a can whose middle is turned away from the camera.
-void TurnAside(testing::SymbolPicture& picture, double degrees) {
+// The picture on a can whose middle is turned away from the camera, which blurs what it sees of it.
+void TurnAside(testing::SymbolPicture& picture, double degrees, double blurPixels) {
     const double middle = picture.image.cols / 2.0, radius = picture.image.cols, turn = degrees * CV_PI / 180;
     cv::Mat columns(1, picture.image.cols, CV_32F);
     for (int x = 0; x < columns.cols; ++x) {
@@ -58,6 +58,7 @@ void TurnAside(testing::SymbolPicture& picture, double degrees) {
     for (int y = 0; y < rows.rows; ++y) rows.at<float>(y) = static_cast<float>(y);
     cv::remap(picture.image.clone(), picture.image, cv::repeat(columns, rows.rows, 1),
               cv::repeat(rows, 1, columns.cols), cv::INTER_LINEAR, cv::BORDER_REPLICATE);
+    cv::GaussianBlur(picture.image, picture.image, {}, blurPixels);
     for (cv::Point2f& corner : picture.corners) {
         const double angle = turn + (corner.x - middle) / radius;
         corner.x = static_cast<float>(middle + radius * (std::sin(angle) - std::sin(turn)));
@@ -80,9 +81,11 @@ TEST(LinearDeblurUnit, BlurredCodesAreReadWithTheirCorners) {
                                            {"UPC-E", BF_UPC_E, 4, 0.75, 0},
                                            {"UPC-E upside down", BF_UPC_E, 4, 0.75, 180},
                                            {"EAN-13 on a can", BF_EAN_13, 4, 0.6, 0, 20},
-                                           {"UPC-A on a can", BF_UPC_A, 4, 0.6, 0, -20}}) {
-        testing::SymbolPicture picture = Draw(c.format, c.modulePixels, c.blurModules, c.degrees);
-        if (c.turnedAside != 0) TurnAside(picture, c.turnedAside);
+                                           {"UPC-A on a can", BF_UPC_A, 4, 0.6, 0, -20},
+                                           {"EAN-8 far aside", BF_EAN_8, 8, 0.6, 0, -28}}) {
+        const bool isOnCan = c.turnedAside != 0;
+        testing::SymbolPicture picture = Draw(c.format, c.modulePixels, isOnCan ? 0 : c.blurModules, c.degrees);
+        if (isOnCan) TurnAside(picture, c.turnedAside, c.blurModules * c.modulePixels);
         const auto result = Zone(picture).Read(c.format);
         ASSERT_TRUE(result) << c.name;
         EXPECT_NE(result->text.find(testing::GetLinearCode(c.format).text), std::string::npos) << c.name;

@@ -49,13 +49,11 @@ OVRef<matrixcore::Result> LVXDataBarExpandedStackedDecoder::DecodePass(bool reve
         rows.insert(rows.end(), mRows.begin(), mRows.end());
         mRowSequences.push_back(mUnitSequence);
         SeedUnitSequence();
-        mRows.clear();
     }
     mUnitSequence = symbol;
-    mRows = rows;
+    TakeRows(mSymbolRows.front(), rows);
     RefineVotedSequence();
     if (!IsSequenceComplete()) return {};
-    mScanRows = mSymbolRows.front();
     MeasureScanLength();
     return DecodeRowPatterns(reverse);
 }
@@ -81,8 +79,7 @@ bool LVXDataBarExpandedStackedDecoder::ReadSymbolRow(int row, bool reverse) {
     }
 
     ForgetEnds();
-    mRows.clear();
-    mScanRows = scanRows;
+    TakeRows(scanRows);
     UpdateAverageRowSpan(mIsRowTurned[row] != reverse);
     SortRowGroups();
     std::stable_partition(mScanRows.begin(), mScanRows.end(),

@@ -46,9 +46,7 @@ DataBarLine::DataBarLine(LVXOnedDecoderBase& decoder, const OnedScanLine& line)
     : mDecoder(decoder),
       mMeasure(line.measure),
       mLength(line.length),
-      mRow(MakeRowDecoderAlongSegment(&decoder, line.length - 1, line.elements)) {
-    decoder.mScanRows.push_back(mRow);
-}
+      mRow(MakeRowDecoderAlongSegment(&decoder, line.length - 1, line.elements)) {}
 
 bool DataBarLine::FindFinders() {
     mRow->DecodeRow({.measure = mMeasure});

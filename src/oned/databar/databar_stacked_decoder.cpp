@@ -33,8 +33,7 @@ OVRef<matrixcore::Result> LVXDataBarStackedDecoder::DecodePass(bool reverse, boo
     for (int i = 0; i < 2; ++i) {
         std::fill_n(mMatchedEndUnits, 4, -1);
         for (SequenceEnd& end : mEnds) end.DropPending();
-        mRows.clear();
-        mScanRows = mRowGroups[i];
+        TakeRows(mRowGroups[i]);
         const bool isRead = ReadRows(reverse, i + 1);
         symbol.insert(symbol.end(), mUnitSequence.begin(), mUnitSequence.end());
         mRowSequences.push_back(mUnitSequence);

@@ -159,10 +159,11 @@ bool FieldDecoder::DecodeIso646() {
 }
 
 bool FieldDecoder::DecodeUpperCase() {
-    constexpr int kEnd = 31;
+    constexpr int kLetters = 26, kEnd = 31, kFirstDigit = 2 * kLetters;  // digits have one bit more
     if (Left() < 5) return End();
     const int value = Peek(5);
-    if (value != kEnd) return Append(static_cast<char>(value < 26 ? 'A' + value : '0' + value - 26), 5);
+    if (value < kLetters) return Append(static_cast<char>('A' + value), 5);
+    if (value != kEnd) return Left() < 6 ? End() : Append(static_cast<char>('0' + Peek(6) - kFirstDigit), 6);
     mPosition += 5;
     return PassSeparator();
 }

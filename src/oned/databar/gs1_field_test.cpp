@@ -41,7 +41,7 @@ TEST(GeneralPurposeField, ModesLatchesAndEnds) {
               "aA !"},
              {"no such letter", Bits(63, 6) + Bits(32, 6), GPM_ALPHANUMERIC, ""},
              {"no such character", Bits(255, 8) + Bits(64, 7), GPM_ISO_646, ""},
-             {"upper case", Bits(0, 5) + Bits(27, 5) + Bits(31, 5) + Pair(4, 2), GPM_UPPER_CASE, "A142"},
+             {"upper case", Bits(0, 5) + Bits(53, 6) + Bits(61, 6) + Bits(31, 5) + Pair(4, 2), GPM_UPPER_CASE, "A1942"},
          }) {
         std::string text;
         DecodeGeneralPurposeField(text, c.bits, 0, c.mode, false, nullptr);

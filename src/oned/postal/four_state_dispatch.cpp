@@ -158,14 +158,15 @@ private:
     const std::string& mEncodingTable;
 };
 
-std::string GetEncodingTable(const DecodeHints& hints) {
-    if (hints.specifications) {
-        for (const LVX_BarcodeFormatSpecification* specification : *hints.specifications) {
-            if (specification->GetBarcodeFormatIds() & BF_AUSTRALIANPOST)
-                return specification->australianPostEncodingTable;
-        }
-    }
-    return "C";
+std::string GetEncodingTable(const LVX_BarcodeFormatSpecification* australianPost) {
+    return australianPost ? australianPost->australianPostEncodingTable : "C";
+}
+
+// Of two texts for one code, the pattern that the task asks for may fit the second alone.
+bool IsSecondWanted(const LVX_BarcodeFormatSpecification* specification, const std::string& first,
+                    const std::string& second) {
+    const auto pattern = specification ? specification->GetTextRegex() : nullptr;
+    return pattern && !pattern->Matches(first) && pattern->Matches(second);
 }
 
 // Without the commas, and the blanks between the parity symbols behind the second one.
@@ -208,7 +209,7 @@ OVRef<matrixcore::Result> LVXFourStateBarcodeDecoder::DecodeStates(BarStates rec
         if (reading.isUpsideDown) TurnStates(records);
         if (!IsWanted(reading.format) || !DecodeIdentified(records, reading, isMirrored)) return {};
     } else {
-        const std::string encodingTable = GetEncodingTable(*hints);
+        const std::string encodingTable = GetEncodingTable(FindSpecification(BF_AUSTRALIANPOST));
         WindowSearch search(records, reading, confidences, hints->formats, encodingTable);
         if (!search.Run()) {
             TurnStates(records);
@@ -218,16 +219,17 @@ OVRef<matrixcore::Result> LVXFourStateBarcodeDecoder::DecodeStates(BarStates rec
     }
     // Any four bars are a character of KIX, which has neither ends nor a check.
     if (reading.format == BF_KIX && RunsOutOfPicture(*codeArea)) return {};
-    const OVRef<matrixcore::Result> result = BuildFourStateResult(records, reading, isMirrored);
-    if (reading.format == BF_KIX) {
-        const auto turned = BuildTurnedKixResult(records, !reading.isUpsideDown, isMirrored);
-        if (turned) result->setAttachedObjects({turned});
-    }
+    OVRef<matrixcore::Result> result = BuildFourStateResult(records, reading, isMirrored);
+    if (reading.format != BF_KIX) return result;
+    OVRef<matrixcore::Result> turned = BuildTurnedKixResult(records, !reading.isUpsideDown, isMirrored);
+    if (!turned) return result;
+    if (IsSecondWanted(FindSpecification(BF_KIX), result->text, turned->text)) std::swap(result, turned);
+    result->setAttachedObjects({turned});
     return result;
 }
 
 bool LVXFourStateBarcodeDecoder::DecodeIdentified(BarStates& records, MultiStateReading& reading, bool& isMirrored) {
-    const std::string encodingTable = GetEncodingTable(*hints);
+    const std::string encodingTable = GetEncodingTable(FindSpecification(BF_AUSTRALIANPOST));
     const int mirrorMode = GetMirrorMode(reading.format);
     const auto decoder = MakeDecoder(reading.format);
     const auto decode = [&] {

@@ -64,12 +64,17 @@ int LVXMultiStateBarcodeDecoderBase::GetAngle() const {
     return codeArea->angle == INT_MIN ? 0 : (codeArea->angle % 360 + 360) % 360;
 }
 
-int LVXMultiStateBarcodeDecoderBase::GetMirrorMode(uint64_t format) const {
-    if (!hints || !hints->specifications) return MM_NORMAL;
+const LVX_BarcodeFormatSpecification* LVXMultiStateBarcodeDecoderBase::FindSpecification(uint64_t format) const {
+    if (!hints || !hints->specifications) return nullptr;
     for (const LVX_BarcodeFormatSpecification* specification : *hints->specifications) {
-        if (specification->GetBarcodeFormatIds() & format) return specification->GetMirrorModeValue();
+        if (specification->GetBarcodeFormatIds() & format) return specification;
     }
-    return MM_NORMAL;
+    return nullptr;
+}
+
+int LVXMultiStateBarcodeDecoderBase::GetMirrorMode(uint64_t format) const {
+    const LVX_BarcodeFormatSpecification* specification = FindSpecification(format);
+    return specification ? specification->GetMirrorModeValue() : MM_NORMAL;
 }
 
 int LVXMultiStateBarcodeDecoderBase::CountExpectedRuns() const {

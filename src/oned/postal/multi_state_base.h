@@ -51,6 +51,7 @@ public:
 
 protected:
     bool IsWanted(uint64_t format) const { return hints && (hints->formats & format) != 0; }
+    const LVX_BarcodeFormatSpecification* FindSpecification(uint64_t format) const;  // null for none
     int GetMirrorMode(uint64_t format) const;
     int GetAngle() const;  // degrees 0..359
 

@@ -15,6 +15,11 @@ bool AgreesWithFirstRow(const LVXOnedRowDecoder& row, const LVXOnedDecoderBase::
 
 }  // namespace
 
+void LVXOnedDecoderBase::TakeRows(const Rows& toRead, const Rows& alreadyRead) {
+    mScanRows = toRead;
+    mRows = alreadyRead;
+}
+
 void LVXOnedDecoderBase::TakeFirstRows(int count) {
     mRowCursor = -1;
     for (int i = 0; i < count; ++i) NextRowGroup();

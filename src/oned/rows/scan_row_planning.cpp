@@ -114,7 +114,8 @@ OVRef<LVXOnedRowDecoder> MakeRowDecoderAlongLine(LVXOnedDecoderBase* decoder, in
 
 OVRef<LVXOnedRowDecoder> MakeRowDecoderAlongSegment(LVXOnedDecoderBase* decoder, int lastX,
                                                     const std::vector<SegmentInfo>& elements) {
-    return MakeOVRefOfObject<LVXOnedRowDecoder>(decoder, 0, 0, lastX, 0, elements);
+    decoder->mScanRows.push_back(MakeOVRefOfObject<LVXOnedRowDecoder>(decoder, 0, 0, lastX, 0, elements));
+    return decoder->mScanRows.back();
 }
 
 OVRef<LVXOnedRowDecoder> MakeRowDecoderFromWidths(LVXOnedDecoderBase* decoder, const std::vector<int>& widths,

@@ -29,9 +29,7 @@ public:
           mElements(line.elements),
           mMeasure(line.measure),
           mHasInkSpread(hasInkSpread),
-          mRow(MakeRowDecoderAlongSegment(&decoder, line.length - 1, line.elements)) {
-        decoder.mScanRows.push_back(mRow);
-    }
+          mRow(MakeRowDecoderAlongSegment(&decoder, line.length - 1, line.elements)) {}
 
     // True when one of the pairs of start and stop patterns encloses a whole code.
     bool Find(OnedScanRange& range) {

@@ -11,13 +11,13 @@
 #include "pipeline/geometry_helpers.h"
 #include "platform/imaging/ink.h"
 #include "platform/imaging/ov_transform.h"
-#include "settings/barcode_format.h"
+#include "settings/linear_format_mask.h"
 
 namespace orvane::lvx {
 namespace {
 
 // A scratch along the rows leaves two readable parts.
-constexpr uint64_t kSplittableFormats = BF_ONED | BF_GS1_DATABAR | BF_PHARMACODE_ONE_TRACK;
+constexpr uint64_t kSplittableFormats = kLinearFormatMask | BF_GS1_DATABAR | BF_PHARMACODE_ONE_TRACK;
 
 using Results = std::vector<OVRef<DecodeBarcodeObject>>;
 

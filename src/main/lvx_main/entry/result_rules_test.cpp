@@ -212,8 +212,11 @@ TEST(LinearResultMerge, JoinsPartsAndAddOns) {
                {BF_TWO_DIGIT_ADD_ON, "12", 90, {90, 62, 16, 20}, 0, true}},
               {"4006381333931"}},
              {"a format that has no parts",
-              {{BF_TELEPEN, "abcd", 70, {0, 0, 200, 30}}, {BF_TELEPEN, "abcd", 80, {0, 30, 200, 30}}},
+              {{BF_QR_CODE, "abcd", 70, {0, 0, 200, 30}}, {BF_QR_CODE, "abcd", 80, {0, 30, 200, 30}}},
               {"abcd", "abcd"}},
+             {"a light line through a Matrix 2 of 5 code",
+              {{BF_MATRIX_25, "1234", 70, {0, 0, 200, 30}}, {BF_MATRIX_25, "1234", 80, {0, 33, 200, 30}}},
+              {"1234"}},
          }) {
         auto output = MakeOutput(c.results);
         MergeLinearResults(binary, OVTransform::GetIdentityMatrix(), &output);

@@ -519,11 +519,14 @@ TEST(LinearPageReading, PicturesMayEndWithTheirCode) {
 TEST(LinearPageReading, BlurredBarsAreRead) {
     std::mt19937 random(TestSeed(2));
     PageReader reader(1);
-    for (const auto& [symbology, data, text] : std::vector<std::array<const char*, 3>>{{"20", "Blur 128", "Blur 128"},
-                                                                                       {"25", "BLUR93", "BLUR93"},
-                                                                                       {"8", "BLUR39", "BLUR39"},
-                                                                                       {"3", "01234567", "01234567"},
-                                                                                       {"18", "A40156B", "40156"}}) {
+    for (const auto& [symbology, data, text] :
+         std::vector<std::array<const char*, 3>>{{"20", "Blur 128", "Blur 128"},
+                                                 {"25", "BLUR93", "BLUR93"},
+                                                 {"8", "BLUR39", "BLUR39"},
+                                                 {"3", "01234567", "01234567"},
+                                                 {"18", "A40156B", "40156"},
+                                                 {"29", "7112091122552", "71120911225526"},
+                                                 {"29", "5280466580340", "52804665803401"}}) {
         const Look look{.modulePixels = 4, .blurModules = 0.7};
         const std::vector<ReadCode> codes =
             reader.Read(MakePicture(DrawSymbol({symbology, data, {}}), look, random).image);

@@ -33,8 +33,12 @@ struct SortedContours {
 
 class ContourSorter {
 public:
-    ContourSorter(const ContourScene& scene, uint64_t formats, float minDataMatrixRatio, bool mayLackSides)
-        : mScene(scene), mFormats(formats), mMinDataMatrixRatio(minDataMatrixRatio), mMayLackSides(mayLackSides) {}
+    ContourSorter(const ContourScene& scene, const OVContourImg& image, float minDataMatrixRatio)
+        : mScene(scene),
+          mFormats(image.formatMask),
+          mMinDataMatrixRatio(minDataMatrixRatio),
+          mMayLackSides(image.mayLackSides),
+          mMayBeBent(image.mayBeBent) {}
 
     bool Wants(uint64_t formats) const { return mFormats == 0 || (mFormats & formats) != 0; }
 
@@ -76,7 +80,7 @@ private:
         std::vector<SolidCorner> corners = FindSolidCorners(sides, measure.length, mMinDataMatrixRatio);
         std::vector<StraightSide> loneSides;
         if (mMayLackSides) loneSides = FindSolidSides(sides);
-        if (corners.empty() && loneSides.empty()) return;
+        if (corners.empty() && loneSides.empty() && !mMayBeBent) return;
         out.solidBlobs.push_back(
             {measure.contour, measure.length, measure.width, std::move(corners), std::move(loneSides)});
     }
@@ -84,7 +88,7 @@ private:
     const ContourScene& mScene;
     uint64_t mFormats;
     float mMinDataMatrixRatio;
-    bool mMayLackSides;
+    bool mMayLackSides, mMayBeBent;
 };
 
 SortedContours SortSlice(const OVContourImg& image, const ContourSorter& sorter, int begin, int end) {
@@ -147,7 +151,7 @@ void OVContourImg::ClassifyContours(float minDataMatrixRatio) {
     if (GetContourSet().empty()) return;
 
     const ContourScene scene(*GetBinaryImage(), GetTracedContours());
-    const ContourSorter sorter(scene, formatMask, minDataMatrixRatio, mayLackSides);
+    const ContourSorter sorter(scene, *this, minDataMatrixRatio);
     SortedContours sorted = SortInParallel(*this, sorter, mThreads);
     DropNoise(sorted.bars);
     for (const Bar& bar : sorted.bars) (IsSmallBar(bar) ? smallBlocks : linearPdf417Blocks).push_back(bar.block);

@@ -153,6 +153,7 @@ TEST(MultiStateDecoding, ReadsTwoStateCodesWithAMarkAtEitherEnd) {
 TEST(MultiStateDecoding, ReadsNothingButWhatIsWanted) {
     const Zone postnet = DrawCode({"40", "12345", {}}, 3, false);
     EXPECT_FALSE(Decode(postnet, BF_PLANET | BF_KIX));
+    EXPECT_FALSE(Decode(DrawCode({"90", "2500G", {}}, 3, false), kAllFormats));  // less than a postcode
     EXPECT_FALSE(Decode(DrawCode({"20", "ORDINARY", {}}, 3, false), kAllFormats));
 }
 

@@ -143,11 +143,13 @@ TEST(PatchCode, OnlyMarksInTheMarginsCount) {
     large.DrawPatch(patch1, 14, 30);  // a quarter of the page
     EXPECT_EQ(ReadPatch(large, &margins), "");
 
-    PatchPage begun(1000, 1400), going(1000, 1400);  // codes that the page cuts off
+    PatchPage begun(1000, 1400), going(1000, 1400), wide(1000, 1400);  // codes that the page cuts off
     begun.DrawPatch({5, 2, 5, 2, 2, 2, 2, 2, 5}, 4, 30);
     going.DrawPatch({2, 2, 5, 2, 5, 2, 2, 2, 2}, 4, 120);  // its fifth bar lies behind the margin
+    wide.DrawPatch({5, 2, 5, 2, 2, 2, 2, 6, 5}, 4, 30);    // with a wide space behind four bars
     EXPECT_EQ(ReadPatch(begun), "");
     EXPECT_EQ(ReadPatch(going), "");
+    EXPECT_EQ(ReadPatch(wide), "");
 }
 
 }  // namespace

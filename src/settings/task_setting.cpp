@@ -26,6 +26,12 @@ const std::string kTextResultOrderModesKey = "TextResultOrderModes";
 constexpr uint64_t kMirroredFormats =
     BF_QR_CODE | BF_DATAMATRIX | BF_PDF417 | BF_AZTEC | BF_MICRO_QR | BF_MICRO_PDF417 | BF_DOTCODE;
 
+// But the one that skips the step.
+template <class Setting>
+bool HasMode(const std::vector<Setting>& modes) {
+    return std::any_of(modes.begin(), modes.end(), [](const Setting& setting) { return setting.GetMode() != 0; });
+}
+
 const std::vector<DPMCodeReadingModeSetting>& DefaultDPMCodeReadingModes() {
     static const std::vector<DPMCodeReadingModeSetting> modes{DPMCodeReadingModeSetting(DPMCRM_SKIP)};
     return modes;
@@ -209,8 +215,17 @@ const std::vector<const char*>& LVX_BarcodeReaderTaskSetting::GetResourceNames()
 
 bool LVX_BarcodeReaderTaskSetting::ComplementsBarcodes() const {
     const auto* stage = GetComplementBarcodeStage(GetSection(BarcodeDecodingSection::kSectionType));
-    return stage && std::any_of(stage->GetBarcodeComplementModes().begin(), stage->GetBarcodeComplementModes().end(),
-                                [](const BarcodeComplementModeSetting& mode) { return mode.GetMode() != BCM_SKIP; });
+    return stage && HasMode(stage->GetBarcodeComplementModes());
+}
+
+bool LVX_BarcodeReaderTaskSetting::ResistsDeformation(uint64_t formats) const {
+    const auto& specifications = GetFormatSpecifications();
+    const auto* stage = GetResistDeformationStage(GetSection(BarcodeDecodingSection::kSectionType));
+    return (stage && HasMode(stage->GetDeformationResistingModes())) ||
+           std::any_of(specifications.begin(), specifications.end(), [formats](const auto* specification) {
+               return (specification->GetBarcodeFormatIds() & formats) &&
+                      HasMode(specification->deformationResistingModes);
+           });
 }
 
 OVRef<OV_SectionBase> LVX_BarcodeReaderTaskSetting::CreateSection(int sectionType, int) {

@@ -38,7 +38,8 @@ public:
     int GetExpectedBarcodesCount() const { return expectedBarcodesCount; }  // 0 = no limit
     const std::vector<DPMCodeReadingModeSetting>& GetDPMCodeReadingModes() const { return dpmCodeReadingModes; }
     const std::vector<TextResultOrderModeSetting>& GetTextResultOrderModes() const { return textResultOrderModes; }
-    bool ComplementsBarcodes() const;  // reads incomplete codes, too
+    bool ComplementsBarcodes() const;                 // reads incomplete codes, too
+    bool ResistsDeformation(uint64_t formats) const;  // reads bent codes of one of the formats, too
 
     // The named ones first, then the two defaults: never empty. A format is governed by the first one that has it.
     const std::vector<LVX_BarcodeFormatSpecification*>& GetFormatSpecifications() const;

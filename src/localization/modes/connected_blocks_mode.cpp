@@ -264,7 +264,10 @@ void LocateByConnectedBlocks(DP_CandidateBarcodeZones& zones) {
     if (!zones.contourImage || !binary) return;
     EnsureZoneTransform(zones);
     zones.contourImage->formatMask = zones.formats;
-    zones.contourImage->mayLackSides = zones.taskSetting && zones.taskSetting->ComplementsBarcodes();
+    if (const LVX_BarcodeReaderTaskSetting* task = zones.taskSetting) {
+        zones.contourImage->mayLackSides = task->ComplementsBarcodes();
+        zones.contourImage->mayBeBent = task->ResistsDeformation(BF_DATAMATRIX);
+    }
     zones.contourImage->ClassifyContours(zones.sizeSettings->minDataMatrixRatio);
     ConnectedBlocksSearch(zones, binary).Run();
 }

@@ -54,6 +54,11 @@ TEST(DotCodeDecoder, ReadsEveryEncodation) {
              Case{"control characters", "A\\t\\rB\\x01\\x02", "A\t\rB\x01\x02", {"--esc"}},
              Case{
                  "bytes", "\\xE4\\xF6\\xFC\\xDF\\xE9\\xE8\\xEA", "\xE4\xF6\xFC\xDF\xE9\xE8\xEA", {"--esc", "--binary"}},
+             Case{"digits between bytes",
+                  "\\xE4\\xF6\\xFC4010\\xDF\\xE9",
+                  "\xE4\xF6\xFC"
+                  "4010\xDF\xE9",
+                  {"--esc", "--binary"}},
              Case{"two bytes", "ab\\xE4\\xF6", "ab\xE4\xF6", {"--esc", "--binary"}},
              Case{"GS1",
                   "[17]260115[10]AB",

@@ -142,21 +142,26 @@ DotCodeText::Set DotCodeText::DecodeBinary(size_t end) {
     constexpr int kBase = 103, kGroup = 6, kFirstLatch = 109;
     int64_t number = 0;
     int digits = 0;
+    // A group that is cut short holds a byte less than it has codewords.
+    const auto finishGroup = [&] {
+        const bool isWhole = digits < 2 || AddByteDigits(number, digits - 1);
+        number = digits = 0;
+        return isWhole;
+    };
     int value = 0;
     while (mNext < end) {
         value = mCodewords[mNext++];
         if (value >= kFirstLatch) break;
         if (value >= kBase) {
+            if (!finishGroup()) return kError;
             const size_t shiftEnd = std::min(mNext + static_cast<size_t>(value - 101), end);
             if (DecodeSet(kSetC, shiftEnd, false) == kError) return kError;
             continue;
         }
         number = number * kBase + value;
-        if (++digits < kGroup) continue;
-        if (!AddByteDigits(number, kGroup - 1)) return kError;
-        number = digits = 0;
+        if (++digits == kGroup && !finishGroup()) return kError;
     }
-    if (digits > 1 && !AddByteDigits(number, digits - 1)) return kError;
+    if (!finishGroup()) return kError;
     if (value < kFirstLatch) return kAtEnd;
     if (value == 112) mText += ' ';
     return value == 109 ? kSetA : value == 110 ? kSetB : kSetC;

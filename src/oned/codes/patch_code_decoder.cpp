@@ -57,12 +57,14 @@ std::array<int, Count> EverySecond(const Widths& widthAt, int first) {
 // Other codes go on beyond four bars. The page may end close before the first one.
 bool StandsFree(const std::vector<SegmentInfo>& runs, size_t first) {
     constexpr int kGaps = 3;
-    constexpr float kLeastPaper = 1.5f;  // gaps
+    constexpr float kLeastPaper = 1.5f, kLeastPaperBehind = 3.5f;  // gaps
     const size_t behind = first + kElements;
     if (first == 0 || behind >= runs.size()) return false;
     const int gaps = runs[first + 1].length + runs[first + 3].length + runs[first + 5].length;
-    const auto isPaper = [&](const SegmentInfo& run) { return run.length * kGaps >= kLeastPaper * gaps; };
-    return (first == 1 || isPaper(runs[first - 1])) && isPaper(runs[behind]);
+    const auto isPaper = [&](size_t run, float least) { return runs[run].length * kGaps >= least * gaps; };
+    const bool endsOnPaper = behind + 1 == runs.size();
+    return (first == 1 || isPaper(first - 1, kLeastPaper)) &&
+           isPaper(behind, endsOnPaper ? kLeastPaper : kLeastPaperBehind);
 }
 
 // The first four bars on the line that are a patch code and end within its first pixels.

@@ -81,7 +81,9 @@ bool LVXUKRoyalMailDecoder::DecodeStates(std::string& text, BarStates& records, 
     confidences.clear();
     text.clear();
     if (!RoyalMailBarsToText(text, records)) return false;
-    if (format == BF_KIX) return records.size() % kBarsOfCharacter == 0;
+    // Nothing but its length tells a code from a piece of one: it begins with a postcode.
+    constexpr size_t kPostcode = 6;
+    if (format == BF_KIX) return records.size() % kBarsOfCharacter == 0 && text.size() >= kPostcode;
     if (CheckRoyalMailChecksum(text)) return true;
     text.clear();
     return false;

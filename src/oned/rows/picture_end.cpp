@@ -17,7 +17,7 @@ bool RunsOutOfPicture(const LVX_CodeArea& area) {
     const auto [near, far] = std::minmax(before, behind);
     const bool isTurned = above == 0 && below == 0;  // such pictures are as high as the bars
     const int beside = isTurned ? far : std::min(above, below);
-    return 2 * near < std::min(far, beside) && 4 * std::min(far, beside) > 3 * std::max(far, beside);
+    return 3 * near < 2 * std::min(far, beside) && 4 * std::min(far, beside) > 3 * std::max(far, beside);
 }
 
 }  // namespace orvane::lvx

@@ -17,7 +17,7 @@ TEST(PictureEnd, IsToldFromCloseCrops) {
              {"amid the picture", 16, 15, 16, 15, false},
              {"cut off before", 1, 15, 16, 15, true},
              {"cut off behind", 16, 0, 16, 15, true},
-             {"with its quiet zone", 16, 9, 16, 15, false},
+             {"with its quiet zone", 16, 11, 16, 15, false},
              {"cropped closely at both ends", 1, 0, 16, 15, false},
              {"cropped closely all around", 1, 5, 2, 0, false},
              {"cropped closely above", 1, 15, 3, 15, false},

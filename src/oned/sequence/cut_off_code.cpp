@@ -77,11 +77,13 @@ public:
         }
         mOuterBars.push_back(elements[outerBar].length);
         const int beside = outerBar + mOutward, nextBar = beside + mOutward, behindNextBar = nextBar + mOutward;
-        if (isOnRow(beside) && isPaper(beside)) return;
         if (!isOnRow(nextBar)) {
-            ++mRowsWithoutPaper;
+            const bool isFree = isOnRow(beside) && isPaper(beside) &&
+                                elements[beside].length >= kLeastPaperAtPictureEnd * spaces.narrowest;
+            mRowsWithoutPaper += !isFree;
             return;
         }
+        if (isPaper(beside)) return;
         // A single bar with paper behind it is a rule or a frame, unless it stands as close as those of the code. At
         // the end of a picture it may be all that is left of a character.
         const bool isSingle = isOnRow(behindNextBar) ? isPaper(behindNextBar) : !mHasPicture;
@@ -96,8 +98,10 @@ public:
     }
 
 private:
-    static constexpr float kLeastPaper = 1.2f;         // of the widest space inside
-    static constexpr float kWidestNarrowSpace = 1.5f;  // of the narrowest one
+    static constexpr float kLeastPaper = 1.2f;  // of the widest space inside
+    // Of the narrowest one:
+    static constexpr float kLeastPaperAtPictureEnd = 2.5f;
+    static constexpr float kWidestNarrowSpace = 1.5f;
 
     // A tear cuts every row at another place, and now and then leaves what passes for the last bar of a pattern.
     bool IsRagged() const {

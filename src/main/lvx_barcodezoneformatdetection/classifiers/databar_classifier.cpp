@@ -1,6 +1,7 @@
 #include "main/lvx_barcodezoneformatdetection/classifiers/databar_classifier.h"
 
 #include <algorithm>
+#include <cmath>
 #include <iterator>
 
 #include "main/lvx_barcodezoneformatdetection/classifiers/databar_aligned_lines.h"
@@ -66,10 +67,31 @@ DataBarClassifier::Level DataBarClassifier::SearchWholeScan(DataBarScanRecord& s
     std::vector<DataBarFinderItem> items;
     const bool showsWholeFinders = FindFinderItems(scan, scan.lines, DBL_WHOLE, items);
     for (DataBarLineKind kind : {DBL_AT_START, DBL_AT_END}) FindFinderItemsOnAlignedLines(scan, kind, items);
-    if (items.empty()) return kNone;
+    if (items.empty()) return MayBeBlurred(scan) ? kWeak : kNone;
     Level level = JudgeFinders(scan, items);
     if (level == kNone && showsWholeFinders) level = JudgeWithCutFinders(scan, items);
     return level == kNone ? JudgeSingleFinders(items) : level;
+}
+
+// Blur takes thin bars and spaces, and the finders with them. What is left of a row has fewer elements than were
+// printed, of all widths, while in clear codes many are a module wide.
+bool DataBarClassifier::MayBeBlurred(const DataBarScanRecord& scan) const {
+    constexpr int kPrintedElements = 46, kLeastElements = kPrintedElements / 2;
+    constexpr float kModuleTolerance = 0.2f, kClearShare = 0.35f;
+    if (workArea.linearClassificationState != LCS_EXCLUDES_MATRIX_CODES || workArea.linearRunCount < kLeastElements ||
+        workArea.linearRunCount > kPrintedElements) {
+        return false;
+    }
+    const float module = workArea.moduleSize, tolerance = std::max(kModuleTolerance * module, 1.0f);
+    size_t all = 0, thin = 0;
+    for (const DataBarProbeEntry& entry : scan.lines) {
+        const std::vector<SegmentInfo>& runs = entry.lines[DBL_WHOLE].GetSegmentInfoVector();
+        all += runs.size();
+        thin += std::count_if(runs.begin(), runs.end(), [=](const SegmentInfo& run) {
+            return std::abs(static_cast<float>(run.length) - module) <= tolerance;
+        });
+    }
+    return static_cast<float>(thin) < kClearShare * static_cast<float>(all);
 }
 
 DataBarClassifier::Level DataBarClassifier::SearchRowBands(const DataBarScanRecord& scan) {

@@ -22,6 +22,7 @@ private:
     DataBarScanRecord MakeScan() const;
     Level SearchWholeScan(DataBarScanRecord& scan);
     Level SearchRowBands(const DataBarScanRecord& scan);
+    bool MayBeBlurred(const DataBarScanRecord& scan) const;
     bool MayHaveLowRows(const DataBarScanRecord& scan) const;
     // These take finders that form a symbol; level none when they don't.
     Level JudgeFinders(const DataBarScanRecord& scan, std::vector<DataBarFinderItem>& items);

@@ -6,12 +6,10 @@
 #include <numeric>
 
 #include "platform/base/mathutils.h"
-#include "settings/barcode_stages.h"
 
 namespace orvane::lvx {
 namespace {
 
-constexpr int kDecodingSection = 3;
 constexpr uint32_t kSimilarGroups = BFG_QR | BFG_MICRO_QR | BFG_AZTEC;
 
 bool IsOpen(int status) { return status == DMES_MORE_AFTER || status == DMES_MORE_BEFORE || status == DMES_UNDECIDED; }
@@ -19,23 +17,11 @@ bool IsOpen(int status) { return status == DMES_MORE_AFTER || status == DMES_MOR
 // Two edges side by side.
 bool IsFinder(const std::vector<int>& solid) { return solid.size() == 2 && (solid[1] - solid[0]) % 2 == 1; }
 
-template <class Setting>
-bool HasMode(const std::vector<Setting>& modes) {
-    return std::any_of(modes.begin(), modes.end(), [](const Setting& setting) { return setting.GetMode() != 0; });
-}
-
-bool AnyDataMatrixSpecification(const LVX_BarcodeReaderTaskSetting& task, auto&& predicate) {
+bool ReadsEcc000(const LVX_BarcodeReaderTaskSetting& task) {
     const auto& specifications = task.GetFormatSpecifications();
-    return std::any_of(specifications.begin(), specifications.end(), [&](const auto* specification) {
-        return (specification->GetBarcodeFormatIds() & BF_DATAMATRIX) && predicate(*specification);
+    return std::any_of(specifications.begin(), specifications.end(), [](const auto* specification) {
+        return (specification->GetBarcodeFormatIds() & BF_DATAMATRIX) && specification->enableDataMatrixECC000_140 > 0;
     });
-}
-
-bool ResistsDeformation(const LVX_BarcodeReaderTaskSetting& task) {
-    if (AnyDataMatrixSpecification(task, [](const auto& s) { return HasMode(s.deformationResistingModes); }))
-        return true;
-    const auto* stage = GetStageAs<LVX_ResistDeformationStage>(task.GetSection(kDecodingSection));
-    return stage && HasMode(stage->GetDeformationResistingModes());
 }
 
 }  // namespace
@@ -53,10 +39,9 @@ DataMatrixClassifier::DataMatrixClassifier(const OVMatrix* image, LVX_CodeArea* 
     }
     for (int i = 0; i < 4; ++i) mEdges.emplace_back(DataMatrixEdgeProbe(image, OV_Quad(workArea, i)));
     if (!taskSetting) return;
-    mMayBeBent = ResistsDeformation(*taskSetting);
+    mMayBeBent = taskSetting->ResistsDeformation(BF_DATAMATRIX);
     mMayBeIncomplete = taskSetting->ComplementsBarcodes();
-    mReadsEcc000 =
-        AnyDataMatrixSpecification(*taskSetting, [](const auto& s) { return s.enableDataMatrixECC000_140 > 0; });
+    mReadsEcc000 = ReadsEcc000(*taskSetting);
 }
 
 void DataMatrixClassifier::ComputeFeatures() {

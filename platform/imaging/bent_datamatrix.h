@@ -1,0 +1,18 @@
+#pragma once
+
+#include <optional>
+
+#include "platform/imaging/datamatrix_corner.h"
+#include "platform/imaging/ov_matrix.h"
+
+namespace orvane __attribute__((visibility("default"))) {
+
+    struct BentCorner {
+        SolidCorner arms;
+        double module;
+    };
+    // The solid sides of a DataMatrix code on bent paper, by the outline of their blob. Nothing where no modules
+    // alternate along the other two sides.
+    std::optional<BentCorner> FindBentCorner(const OVMatrix& binary, ContourPoints outline);
+
+}  // namespace orvane

@@ -27,20 +27,18 @@ bool HasAlikeLines(const OVMatrix& binary, bool areRows) {
     constexpr std::size_t kLeastRuns = 10;
     constexpr int kLeastMeanSimilarity = 55;
     const int lastX = binary.GetCols() - 1, lastY = binary.GetRows() - 1;
-    OV_BinaryImageProbeLine::SegmentVec runs[kQuarterLines], sorted[kQuarterLines];
+    OV_BinaryImageProbeLine::SegmentVec runs[kQuarterLines];
     for (int i = 0; i < kQuarterLines; ++i) {
         const int x = lastX * (i + 1) / 4, y = lastY * (i + 1) / 4;
         const OV_LineSegment line = areRows ? OV_LineSegment({0, y}, {lastX, y}) : OV_LineSegment({x, 0}, {x, lastY});
         const OV_BinaryImageProbeLine probe({&binary, line}, 0);
         runs[i] = probe.GetSegmentInfoVector();
-        sorted[i] = probe.GetSortedSegmentInfoVector();
         if (runs[i].size() < kLeastRuns) return false;
     }
     int similarity = 0;
     for (int i = 0; i < kQuarterLines; ++i) {
-        const int other = (i + 1) % kQuarterLines;
-        similarity += OV_BinaryImageProbeLine::GetSimilarityScoreForSegmet(runs[i], runs[other], sorted[i],
-                                                                           sorted[other], 0.25f, 0.2f, 2, false, false);
+        similarity += OV_BinaryImageProbeLine::GetSimilarityScoreForSegmet(runs[i], runs[(i + 1) % kQuarterLines],
+                                                                           0.25f, 0.2f, 2);
     }
     return similarity >= kQuarterLines * kLeastMeanSimilarity;
 }

@@ -28,7 +28,7 @@ bool OVHistogram::EqualizeHist(const OVMatrix& grey, OVMatrix& out, int low, int
     const int64_t total = int64_t{grey.GetRows()} * grey.GetCols();
     const int64_t darkest = *std::find_if(counts.begin(), counts.end(), [](int64_t count) { return count > 0; });
     if (darkest == total) {
-        out = grey;
+        out = grey.Clone();
         return true;
     }
 

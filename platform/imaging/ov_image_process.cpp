@@ -124,7 +124,7 @@ bool OV_ImageProcess::BarcodeImgNormalized(const OVMatrix& source, const OVQuadP
         }
     }
     out = std::move(drawn);
-    if (sourceToOut) *sourceToOut = *transform;
+    if (sourceToOut) *sourceToOut = transform->Clone();
     if (newQuad) *newQuad = target;
     return true;
 }

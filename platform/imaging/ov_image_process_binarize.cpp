@@ -41,6 +41,18 @@ public:
     int columns() const { return mColumns; }
     int rows() const { return mRows; }
     const Cell& At(int column, int row) const { return mCells[static_cast<size_t>(row) * mColumns + column]; }
+    // Part of the cell is as dark as its surroundings, and these are solid ink.
+    bool IsInsideInk(int column, int row, int compensation) const {
+        if (At(column, row).flat == 0) return false;
+        const int limit = mDarkest + compensation / 2;
+        for (int y = std::max(row - 1, 0); y <= std::min(row + 1, mRows - 1); ++y) {
+            for (int x = std::max(column - 1, 0); x <= std::min(column + 1, mColumns - 1); ++x) {
+                const Cell& cell = At(x, y);
+                if (cell.flat + cell.dark < cell.area || cell.GetMean() > limit) return false;
+            }
+        }
+        return true;
+    }
     // Flat areas below this level are solid ink: hardly lighter than the darkest place.
     int GetSolidLimit(int compensation) const {
         constexpr int kLeastContrast = 3;  // compensations
@@ -115,14 +127,15 @@ struct FlatArea {
     }
 };
 
-cv::Mat MarkFlatCells(const CellGrid& cells, bool& any) {
+cv::Mat MarkFlatCells(const CellGrid& cells, int compensation, bool& any) {
     constexpr int kLeastFlatPercent = 90;
     cv::Mat flat(cells.rows(), cells.columns(), CV_8U);
     any = false;
     for (int row = 0; row < cells.rows(); ++row) {
         for (int column = 0; column < cells.columns(); ++column) {
             const Cell& cell = cells.At(column, row);
-            const bool isFlat = cell.flat * 100 >= kLeastFlatPercent * cell.area;
+            const bool isFlat =
+                cell.flat * 100 >= kLeastFlatPercent * cell.area || cells.IsInsideInk(column, row, compensation);
             flat.at<uint8_t>(row, column) = isFlat;
             any |= isFlat;
         }
@@ -282,7 +295,7 @@ private:
 
 void SettleFlatAreas(const CellGrid& cells, const cv::Mat& grey, int compensation, cv::Mat& ink) {
     bool anyFlat;
-    const cv::Mat flat = MarkFlatCells(cells, anyFlat);
+    const cv::Mat flat = MarkFlatCells(cells, compensation, anyFlat);
     if (!anyFlat) return;
     cv::Mat labels;
     const int areaCount = cv::connectedComponents(flat, labels, 4, CV_32S);

@@ -140,6 +140,16 @@ TEST(Binarisation, LargeModulesAreSolidOnPagesOfEverySize) {
     }
 }
 
+TEST(Binarisation, BarsHardlyWiderThanABlockAreSolid) {
+    constexpr int kPaper = 230, kInk = 30, kSide = 460, kHeight = 100;
+    for (int width = 20; width < 60; ++width) {
+        OVMatrix page(kSide, kSide, OVMatrix::k8U, kPaper), binary;
+        FillRect(page, 101, 103, width, kHeight, kInk);
+        ASSERT_TRUE(OV_ImageProcess::BinImgWithFillInnerSpace(page, binary, 0, 0, 10, true));
+        EXPECT_EQ(CountValue(binary, 255), width * kHeight) << width;
+    }
+}
+
 // On a large page blocks are wide: stripes that blur has left grey still come apart, and solid ink stays solid.
 TEST(Binarisation, SmallModulesComeApartOnALargePage) {
     constexpr int kPaper = 230, kDark = 90, kBetween = 160, kInk = 40, kStripe = 2;

@@ -134,11 +134,7 @@ OVMatrix::OVMatrix(const OVMatrix& source, const OVRect_<int>& region, bool copy
                              bottom - top, right - left, source.mType, source.mStep);
     view.mPixelFormat = source.mPixelFormat;
     view.mTag = source.mTag;
-    if (copy) {
-        *this = static_cast<const OVMatrix&>(view);
-    } else {
-        *this = std::move(view);
-    }
+    *this = copy ? view.Clone() : std::move(view);
 }
 
 OVMatrix::OVMatrix(const OVMatrix& other)
@@ -163,11 +159,6 @@ OVMatrix::OVMatrix(const OVMatrix& other)
 }
 
 OVMatrix::OVMatrix(OVMatrix&& other) noexcept { *this = std::move(other); }
-
-OVMatrix& OVMatrix::operator=(const OVMatrix& other) {
-    if (this != &other) *this = OVMatrix(other);
-    return *this;
-}
 
 OVMatrix& OVMatrix::operator=(OVMatrix&& other) noexcept {
     if (this == &other) return *this;
@@ -199,7 +190,7 @@ size_t OVMatrix::GetElementSize() const { return ElementSize(mType); }
 
 OVMatrix OVMatrix::Clone() const { return OVMatrix(*this); }
 
-void OVMatrix::CopyTo(OVMatrix& destination) const { destination = *this; }
+void OVMatrix::CopyTo(OVMatrix& destination) const { destination = Clone(); }
 
 void OVMatrix::SetMat(void* data, int rows, int columns, int type) {
     *this = OnBuffer(nullptr, static_cast<unsigned char*>(data), rows, columns, type,

@@ -1,5 +1,7 @@
 #include "platform/imaging/ov_model.h"
 
+#include <json/json.h>
+
 #include <algorithm>
 #include <cctype>
 #include <filesystem>

@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <cmath>
 
+#include "platform/imaging/ink.h"
 #include "platform/imaging/row_runs.h"
 
 namespace orvane {
 namespace {
 
-constexpr int kInk = 255;
 constexpr int kWholeLine = 10000;
 
 std::int64_t FloorDivide(std::int64_t a, std::int64_t b) { return a >= 0 ? a / b : -((-a + b - 1) / b); }

@@ -142,8 +142,8 @@ private:
 }  // namespace
 
 int OV_BinaryImageProbeLine::GetSimilarityScoreForSegmet(const SegmentVec& runsA, const SegmentVec& runsB,
-                                                         const SegmentVec&, const SegmentVec&, float countTolerance,
-                                                         float widthTolerance, int mode, bool alignStart, bool) {
+                                                         float countTolerance, float widthTolerance, int mode,
+                                                         bool alignStart) {
     if (runsA.empty() || runsB.empty()) return 0;
     const auto [fewer, more] = std::minmax({runsA.size(), runsB.size()});
     if (static_cast<float>(more - fewer) > countTolerance * static_cast<float>(more)) return 0;

@@ -192,9 +192,7 @@ TEST(ProbeLine, ExtendingKeepsTheRunsBeforeTheEnd) {
 int SimilarityOfRows(const OVMatrix& image, int firstRow, int secondRow) {
     const int right = image.GetCols() - 1;
     const Probe a({&image, {0, firstRow}, {right, firstRow}}, 0), b({&image, {0, secondRow}, {right, secondRow}}, 0);
-    return Probe::GetSimilarityScoreForSegmet(a.GetSegmentInfoVector(), b.GetSegmentInfoVector(),
-                                              a.GetSortedSegmentInfoVector(), b.GetSortedSegmentInfoVector(), 0.25f,
-                                              0.2f, 2, false, false);
+    return Probe::GetSimilarityScoreForSegmet(a.GetSegmentInfoVector(), b.GetSegmentInfoVector(), 0.25f, 0.2f, 2);
 }
 
 TEST(ProbeLine, RowsOfOneLinearCodeAreAlike) {
@@ -228,7 +226,7 @@ TEST(ProbeLine, LinesOfTextAreNotAlike) {
     };
     for (int line = 0; line < 19; ++line) {
         const Probe::SegmentVec a = runsOf(line), b = runsOf(line + 1);
-        EXPECT_LT(Probe::GetSimilarityScoreForSegmet(a, b, a, b, 1.0f, 0.2f, 0, false, false), 60) << line;
+        EXPECT_LT(Probe::GetSimilarityScoreForSegmet(a, b, 1.0f, 0.2f, 0), 60) << line;
     }
 }
 
@@ -244,7 +242,7 @@ TEST(ProbeLine, EndsOnTheBorderMeetBesideASliverOfPaper) {
         return Probe({image.get(), {0, row}, {last, row}}, 0).GetSegmentInfoVector();
     };
     const auto score = [](const Probe::SegmentVec& a, const Probe::SegmentVec& b, int mode, bool alignStart) {
-        return Probe::GetSimilarityScoreForSegmet(a, b, a, b, 0.25f, 0.2f, mode, alignStart, false);
+        return Probe::GetSimilarityScoreForSegmet(a, b, 0.25f, 0.2f, mode, alignStart);
     };
     constexpr int kEndsMeet = 1;
     EXPECT_GE(score(runsOf(0, 17), runsOf(1, 19), kEndsMeet, false), 80);
@@ -256,7 +254,7 @@ TEST(ProbeLine, FewRunsAreAlikeOnlyInNumberAndColour) {
     const OVRef<OVMatrix> image = BinaryImage({"#.#.#.#.#.", ".........."});
     const auto runsOf = [&](int row) { return Probe({image.get(), {0, row}, {9, row}}, 0).GetSegmentInfoVector(); };
     const auto score = [](const Probe::SegmentVec& a, const Probe::SegmentVec& b) {
-        return Probe::GetSimilarityScoreForSegmet(a, b, a, b, 1.0f, 0.2f, 0, false, false);
+        return Probe::GetSimilarityScoreForSegmet(a, b, 1.0f, 0.2f, 0);
     };
     EXPECT_EQ(score(runsOf(0), {}), 0);
     EXPECT_EQ(score(runsOf(0), runsOf(1)), 0);

@@ -36,8 +36,8 @@ public:
         mTree->Attach(&mPool, nullptr);
         auto* colour = Push<PN_ColourImage>();
         auto* scaled = Push<PN_ColourImageAfterScaling>(colour, OV_ImageScaleSetting(IST_NONE), 0);
-        auto* gray = Push<PN_GrayscaleImage>(scaled, OV_ColourConversionModeSetting());
-        auto* transformed = Push<PN_TransformedGrayscaleImage>(gray, OV_GrayscaleTransformationModeSetting());
+        auto* grey = Push<PN_GrayscaleImage>(scaled, OV_ColourConversionModeSetting());
+        auto* transformed = Push<PN_TransformedGrayscaleImage>(grey, OV_GrayscaleTransformationModeSetting());
         auto* enhanced = Push<PN_EnhancedGrayscaleImage>(transformed, OV_GrayscaleEnhancementModeSetting());
         auto* binary = Push<PN_BinaryImage>(enhanced, binarization, 1);
         auto* texture = Push<PN_TextureDetectionResult>(binary);

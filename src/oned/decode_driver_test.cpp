@@ -62,7 +62,7 @@ public:
     OVRef<matrixcore::Result> DecodePass(bool reverse, bool) override {
         auto result = MakeOVRefOfObject<matrixcore::Result>(
             reverse ? "reverse" : "forward", OVRef<OVArray<unsigned char>>(), OVRef<OVArray<unsigned char>>(),
-            std::vector<OVRef<matrixcore::ResultPoint>>(), mBarcodeFormat, 0, 0, 0, 0);
+            std::vector<OVRef<matrixcore::ResultPoint>>(), mBarcodeFormat, matrixcore::ResultSize{0});
         result->setConfidence(20);
         return result;
     }

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "oned/characters/format_families.h"
+#include "oned/characters/linear_formats.h"
 #include "oned/results/add_on.h"
 #include "oned/rows/end_records.h"
 #include "oned/sequence/missing_ends.h"

@@ -8,6 +8,7 @@
 #include <span>
 
 #include "pdf417/turned_image.h"
+#include "pipeline/corner_measures.h"
 #include "platform/base/ovrect.h"
 
 namespace matrixcore::pdf417 {
@@ -352,12 +353,10 @@ private:
 };
 
 OVRect_<int> CalcSearchArea(const OVMatrix& image, const orvane::OV_Quad& codeArea) {
-    const orvane::OVQuadPoints& p = codeArea.GetVertices();
-    const auto [left, right] = std::minmax({p[0].x, p[1].x, p[2].x, p[3].x});
-    const auto [top, bottom] = std::minmax({p[0].y, p[1].y, p[2].y, p[3].y});
-    const int x = std::clamp(left, 0, image.GetCols() - 1), y = std::clamp(top, 0, image.GetRows() - 1);
-    return {x, y, std::clamp(right, x, image.GetCols() - 1) - x + 1,
-            std::clamp(bottom, y, image.GetRows() - 1) - y + 1};
+    const orvane::lvx::PointBounds<int> box(codeArea.GetVertices());
+    const int x = std::clamp(box.left, 0, image.GetCols() - 1), y = std::clamp(box.top, 0, image.GetRows() - 1);
+    return {x, y, std::clamp(box.right, x, image.GetCols() - 1) - x + 1,
+            std::clamp(box.bottom, y, image.GetRows() - 1) - y + 1};
 }
 
 // The eight corners of both patterns; empty when the stop or the start pattern isn't there, no point when both are

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "pipeline/code_area_transform.h"
+#include "pipeline/corner_measures.h"
 #include "platform/base/mathutils.h"
 #include "platform/imaging/image_limits.h"
 #include "platform/imaging/ov_transform.h"
@@ -135,14 +136,10 @@ void ScaleCodeAreaQuad(LVX_CodeArea& codeArea, float factor) {
 }
 
 int IsBinaryInQuad(const OVMatrix& image, const OV_Quad& quad) {
-    OVPoint_<int> low = quad.GetVertices()[0], high = low;
-    for (const OVPoint_<int>& vertex : quad.GetVertices()) {
-        low = {std::min(low.x, vertex.x), std::min(low.y, vertex.y)};
-        high = {std::max(high.x, vertex.x), std::max(high.y, vertex.y)};
-    }
-    const int rowStep = std::max((high.y - low.y + 1) / 16, 1);
-    const int left = std::max(low.x, 0), right = std::min(high.x, image.GetCols() - 1);
-    for (int y = std::max(low.y, 0); y < std::min(high.y, image.GetRows() - 1); y += rowStep) {
+    const PointBounds<int> box(quad.GetVertices());
+    const int rowStep = std::max((box.Height() + 1) / 16, 1);
+    const int left = std::max(box.left, 0), right = std::min(box.right, image.GetCols() - 1);
+    for (int y = std::max(box.top, 0); y < std::min(box.bottom, image.GetRows() - 1); y += rowStep) {
         const unsigned char* row = image.ptr(y);
         for (int x = left; x < right; ++x) {
             if (row[x] != 0 && row[x] != 255) return 0;

@@ -198,7 +198,7 @@ bool CropRotatedCodeArea(const OVMatrix* image, const LVX_CodeArea& area, OVMatr
         vertices[2 * i + 1] = picture.corners[i].y;
     }
     *output = std::move(picture.image);
-    if (operateMatrix) *operateMatrix = *steps;
+    if (operateMatrix) *operateMatrix = steps->Clone();
     return true;
 }
 

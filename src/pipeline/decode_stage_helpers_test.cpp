@@ -27,7 +27,7 @@ TEST(DecodeStageHelpers, SlicesCoverEveryUnitOnce) {
 }
 
 TEST(DecodeStageHelpers, CornersOfAResult) {
-    matrixcore::Result result("", {}, {}, {}, 1, 1, 0, 0, 0);
+    matrixcore::Result result("", {}, {}, {}, 1, matrixcore::ResultSize{1});
     SetResultCornerPoints(result, {{{-3, 5}, {10, 5}, {10, 9}, {0, 9}}});
     ASSERT_EQ(result.resultPoints.size(), 4u);
     EXPECT_EQ(result.resultPoints[0]->getX(), 0);

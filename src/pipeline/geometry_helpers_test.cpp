@@ -108,7 +108,8 @@ TEST(ResultPointsToQuad, MatrixCodesGetAFewPixelsMore) {
         for (const auto& [x, y] : {std::pair{100, 100}, {300, 100}, {300, 300}, {100, 300}}) {
             points.push_back(MakeOVRefOfObject<ResultPoint>(x, y));
         }
-        const auto result = MakeOVRefOfObject<Result>("", nullptr, nullptr, points, c.format, 4);
+        const auto result =
+            MakeOVRefOfObject<Result>("", nullptr, nullptr, points, c.format, matrixcore::ResultSize{4});
         Point quad[4];
         ResultPointsToQuad(result, quad, 2, 1000, 1000);
         EXPECT_EQ(quad[0], c.topLeft) << c.name;

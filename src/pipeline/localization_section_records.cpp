@@ -10,7 +10,7 @@
 namespace orvane::lvx {
 namespace {
 
-constexpr int kNoGrayscaleEnhancement = 0;
+constexpr int kNoGreyscaleEnhancement = 0;
 
 bool PassesFilter(const std::string& name, const char* wanted) { return !wanted || name == wanted; }
 
@@ -23,7 +23,7 @@ LVX_CodeAreaDecoder::LVX_CodeAreaDecoder() : imageSourceSets(2) {}
 LVX_CodeAreaDecoder::~LVX_CodeAreaDecoder() = default;
 
 LVXCodeAreaUnit::LVXCodeAreaUnit(const OVRef<LVX_CodeArea>& codeArea)
-    : codeArea(codeArea), grayscaleEnhancement(kNoGrayscaleEnhancement) {}
+    : codeArea(codeArea), grayscaleEnhancement(kNoGreyscaleEnhancement) {}
 LVXCodeAreaUnit::~LVXCodeAreaUnit() = default;
 
 void GetRegionObjects(OVRegionObjectManager& manager, int kind, std::vector<OVRef<OVRegionObject>>& out,

@@ -33,10 +33,10 @@ OVRef<LVX_CodeArea> MapFromLocatedImage(const LVX_CodeArea& area, const OVRef<OV
 LocalizedBarcodeObject::LocalizedBarcodeObject(const LVX_CodeArea& area, uint64_t remainingFormats,
                                                OVRef<OVRegionImageInfo> regionImageInfo,
                                                int grayscaleTransformationMode)
-    : LVX_CodeArea(area),
-      possibleFormats(PublicFormatsOf(area)),
-      remainingFormats(remainingFormats),
-      grayscaleTransformationMode(grayscaleTransformationMode) {
+    : LVX_CodeArea(area) {
+    possibleFormats = PublicFormatsOf(area);
+    this->remainingFormats = remainingFormats;
+    this->grayscaleTransformationMode = grayscaleTransformationMode;
     InitOVRegionObject(regionImageInfo, *this);
     SetRegionType(kLocalizedBarcodeRegion);
     SetCRegionObjectElementPtr(this);
@@ -61,23 +61,7 @@ LocalizedBarcodeObject::LocalizedBarcodeObject(OVRef<OVSourceImageObject> source
 }
 
 LocalizedBarcodeObject::LocalizedBarcodeObject(const LocalizedBarcodeObject& other)
-    : CLocalizedBarcodeElement(other),
-      LVX_CodeArea(other),
-      locatedImage(other.locatedImage),
-      locatedTransform(other.locatedTransform),
-      dpmBinaryImage(other.dpmBinaryImage),
-      dpmGrayImage(other.dpmGrayImage),
-      inLocatedCoordinates(other.inLocatedCoordinates),
-      duplicateState(other.duplicateState),
-      text(other.text),
-      possibleFormats(other.possibleFormats),
-      remainingFormats(other.remainingFormats),
-      confidence(other.confidence),
-      locBinTried(other.locBinTried),
-      grayscaleEnhancementSetting(other.grayscaleEnhancementSetting),
-      binarizationSetting(other.binarizationSetting),
-      imageSourceSets(other.imageSourceSets),
-      grayscaleTransformationMode(other.grayscaleTransformationMode) {
+    : CLocalizedBarcodeElement(other), LVX_CodeArea(other), LocalizedBarcodeData(other) {
     SetCRegionObjectElementPtr(this);
 }
 
@@ -154,8 +138,8 @@ void LocalizedBarcodeObject::CalcRegionHashId() {
 }
 
 intermediate_results::CLocalizedBarcodeElement* CBarcodeReaderModule::CreateLocalizedBarcodeElement() {
-    constexpr int kOriginalGrayscale = 2;
-    auto* object = new LocalizedBarcodeObject(LVX_CodeArea(0, 0), 0, nullptr, kOriginalGrayscale);
+    constexpr int kOriginalGreyscale = 2;
+    auto* object = new LocalizedBarcodeObject(LVX_CodeArea(0, 0), 0, nullptr, kOriginalGreyscale);
     object->RetainCache();
     return object;
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "pipeline/corner_measures.h"
 #include "pipeline/geometry_helpers.h"
 #include "platform/base/mathutils.h"
 #include "platform/base/ovrect.h"
@@ -15,27 +16,11 @@ namespace {
 
 using Corners = std::array<OVPoint_<float>, 4>;
 
-struct Box {
-    float left, top, right, bottom;
-    float Width() const { return right - left; }
-    float Height() const { return bottom - top; }
-};
-
-template <class Points>
-Box BoxAround(const Points& points) {
-    Box box{points[0].x, points[0].y, points[0].x, points[0].y};
-    for (const OVPoint_<float>& point : points) {
-        box.left = std::min(box.left, point.x);
-        box.top = std::min(box.top, point.y);
-        box.right = std::max(box.right, point.x);
-        box.bottom = std::max(box.bottom, point.y);
-    }
-    return box;
-}
+using Box = PointBounds<float>;
 
 // The box around the corners and a margin, as far as it lies in the image; no width when nothing does.
 OVRect_<int> FindCutOut(const Corners& corners, int margin, const OVMatrix& image) {
-    const Box box = BoxAround(corners);
+    const Box box(corners);
     const int left = std::max(MathUtils::truncate(box.left) - margin, 0);
     const int top = std::max(MathUtils::truncate(box.top) - margin, 0);
     const int right = std::min(MathUtils::truncate(box.right) + margin, image.GetCols() - 1);
@@ -70,7 +55,7 @@ struct WarpedImage {
 // The whole image, so that the code keeps its surroundings. False when perspective would blow it up.
 bool WarpWholeImage(const OVMatrix& image, const OVMatrix& step, const Box& extent, WarpedImage& out) {
     if (double(extent.Width()) * extent.Height() > kMaxWarpPixels) return false;
-    out.step = step;
+    out.step = step.Clone();
     OVTransform::AddShiftToOperateMat(out.step, extent.left, extent.top);
     return OVTransform::OVWarpPerspective(image, out.image, out.step, MathUtils::truncate(extent.Width() + 0.5),
                                           MathUtils::truncate(extent.Height() + 0.5), InterpolationFor(image));
@@ -140,7 +125,7 @@ bool CodePicture::CutOut(const OVMatrix& source, int margin) {
 
 bool CodePicture::Rectify(int margin, const BarcodeFormatContainer& formats) {
     const UprightShape& shape = ShapeOf(formats);
-    const Box size = BoxAround(corners);
+    const Box size(corners);
     const float longSide = std::max(size.Width(), size.Height());
     Corners targets;
     for (int i = 0; i < 4; ++i) {
@@ -153,7 +138,7 @@ bool CodePicture::Rectify(int margin, const BarcodeFormatContainer& formats) {
     const float width = static_cast<float>(image.GetCols()), height = static_cast<float>(image.GetRows());
     std::vector<OVPoint_<float>> mapped;
     OVTransform::OVPerspectiveTransform({{0, 0}, {0, height}, {width, 0}, {width, height}}, mapped, step.get());
-    const Box extent = BoxAround(mapped);
+    const Box extent(mapped);
     constexpr int kMaxGrowth = 4;
     if (std::max(extent.Width(), extent.Height()) > kMaxGrowth * std::max(width, height)) return false;
 

@@ -27,8 +27,8 @@ protected:
         tree->Attach(&pool, nullptr);
         colour = Push<PN_ColourImage>();
         scaledColour = Push<PN_ColourImageAfterScaling>(colour, OV_ImageScaleSetting(IST_NONE), 0);
-        gray = Push<PN_GrayscaleImage>(scaledColour, OV_ColourConversionModeSetting());
-        transformedGray = Push<PN_TransformedGrayscaleImage>(gray, OV_GrayscaleTransformationModeSetting());
+        grey = Push<PN_GrayscaleImage>(scaledColour, OV_ColourConversionModeSetting());
+        transformedGrey = Push<PN_TransformedGrayscaleImage>(grey, OV_GrayscaleTransformationModeSetting());
     }
     template <class PN, class... Args>
     PN* Push(Args&&... args) {
@@ -44,13 +44,13 @@ protected:
     OVRef<OVParameterTree> tree = MakeOVRefOfObject<OVParameterTree>("roi", "task", 1);
     PN_ColourImage* colour;
     PN_ColourImageAfterScaling* scaledColour;
-    PN_GrayscaleImage* gray;
-    PN_TransformedGrayscaleImage* transformedGray;
+    PN_GrayscaleImage* grey;
+    PN_TransformedGrayscaleImage* transformedGrey;
 };
 
 TEST_F(StepNodes, ManyReadersShareOneCodeImage) {
     auto* resisted =
-        Push<PN_DeformationResistedBarcodeImage>(transformedGray, DeformationResistingModeSetting(DRM_SKIP), nullptr);
+        Push<PN_DeformationResistedBarcodeImage>(transformedGrey, DeformationResistingModeSetting(DRM_SKIP), nullptr);
     auto* complemented = Push<PN_ComplementedBarcodeImage>(resisted, BarcodeComplementModeSetting(BCM_SKIP));
     auto* scaled = Push<PN_ScaleBarcodeImage>(complemented, BarcodeScaleModeSetting(BSM_AUTO));
 
@@ -80,8 +80,8 @@ TEST_F(StepNodes, ManyReadersShareOneCodeImage) {
 
 TEST_F(StepNodes, OtherModesMakeOtherData) {
     const DeformationResistingModeSetting skip(DRM_SKIP), general(DRM_GENERAL);
-    const auto* plain = Push<PN_DeformationResistedBarcodeImage>(transformedGray, skip, nullptr);
-    const auto* straightened = Push<PN_DeformationResistedBarcodeImage>(transformedGray, general, nullptr);
+    const auto* plain = Push<PN_DeformationResistedBarcodeImage>(transformedGrey, skip, nullptr);
+    const auto* straightened = Push<PN_DeformationResistedBarcodeImage>(transformedGrey, general, nullptr);
     EXPECT_NE(plain->GetNodeHashId(), straightened->GetNodeHashId());
 }
 
@@ -95,11 +95,11 @@ TEST_F(StepNodes, RegionsGetTheirLocalizedBarcodes) {
         }
     }
     const OV_BinarizationModeSetting binarization;
-    auto* enhanced = Push<PN_EnhancedGrayscaleImage>(transformedGray, OV_GrayscaleEnhancementModeSetting());
+    auto* enhanced = Push<PN_EnhancedGrayscaleImage>(transformedGrey, OV_GrayscaleEnhancementModeSetting());
     auto* binary = Push<PN_BinaryImage>(enhanced, binarization, 1);
     auto* texture = Push<PN_TextureDetectionResult>(binary);
-    auto* untexturedGray = Push<PN_TextureRemovedGrayscaleImage>(texture);
-    auto* untexturedBinary = Push<PN_TextureRemovedBinaryImage>(untexturedGray, binarization);
+    auto* untexturedGrey = Push<PN_TextureRemovedGrayscaleImage>(texture);
+    auto* untexturedBinary = Push<PN_TextureRemovedBinaryImage>(untexturedGrey, binarization);
     auto* contours = Push<PN_Contours>(untexturedBinary, 1);
     auto* textRemoved = Push<PN_TextRemovedBinaryImage>(contours);
     auto* shortLines = Push<PN_ShortLineSegments>(textRemoved, OV_ShortlineDetectionSetting(0), 1);

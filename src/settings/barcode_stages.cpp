@@ -1,5 +1,7 @@
 #include "settings/barcode_stages.h"
 
+#include <json/json.h>
+
 #include <functional>
 
 #include "platform/base/errorcodes.h"

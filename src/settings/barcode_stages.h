@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "platform/imaging/parameters/barcode_stage_types.h"
 #include "platform/imaging/parameters/image_stages.h"
 #include "platform/imaging/parameters/section_setting.h"
 #include "settings/deblur_mode_setting.h"
@@ -26,7 +27,7 @@ private:
 
 class LVX_LocalizeCandidateBarcodesStage : public OV_StageBase {
 public:
-    static constexpr int kStageType = 22;
+    static constexpr int kStageType = BST_LOCALIZE_CANDIDATE_BARCODES;
     LVX_LocalizeCandidateBarcodesStage(OV_LMRParameter* parameter, uint64_t barcodeFormats);
     void UpdateJsonValue(bool writeAll) override;
     void BindSetter() override;
@@ -43,7 +44,7 @@ private:
 
 class LVX_ResistDeformationStage : public OV_StageBase {
 public:
-    static constexpr int kStageType = 24;
+    static constexpr int kStageType = BST_RESIST_DEFORMATION;
     LVX_ResistDeformationStage();
     void UpdateJsonValue(bool writeAll) override;
     void BindSetter() override;
@@ -57,7 +58,7 @@ public:
 
 class LVX_ComplementBarcodeStage : public OV_StageBase {
 public:
-    static constexpr int kStageType = 25;
+    static constexpr int kStageType = BST_COMPLEMENT_BARCODE;
     LVX_ComplementBarcodeStage();
     void UpdateJsonValue(bool writeAll) override;
     void BindSetter() override;
@@ -71,7 +72,7 @@ public:
 
 class LVX_ScaleBarcodeImageStage : public OV_StageBase {
 public:
-    static constexpr int kStageType = 26;
+    static constexpr int kStageType = BST_SCALE_BARCODE_IMAGE;
     LVX_ScaleBarcodeImageStage();
     void UpdateJsonValue(bool writeAll) override;
     void BindSetter() override;
@@ -83,7 +84,7 @@ public:
 
 class LVX_DecodeBarcodesStage : public OV_StageBase {
 public:
-    static constexpr int kStageType = 27;
+    static constexpr int kStageType = BST_DECODE_BARCODES;
     LVX_DecodeBarcodesStage(OV_LMRParameter* parameter, uint64_t barcodeFormats);
     void UpdateJsonValue(bool writeAll) override;
     void BindSetter() override;

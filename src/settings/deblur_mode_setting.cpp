@@ -1,5 +1,7 @@
 #include "settings/deblur_mode_setting.h"
 
+#include <json/json.h>
+
 #include <algorithm>
 
 #include "platform/base/errorcodes.h"

@@ -1,5 +1,7 @@
 #include "settings/deformation_complement_settings.h"
 
+#include <json/json.h>
+
 #include "settings/mode_values.h"
 
 namespace orvane {

@@ -1,5 +1,7 @@
 #include "settings/format_specification.h"
 
+#include <json/json.h>
+
 #include "platform/base/errorcodes.h"
 #include "settings/specification_keys.h"
 

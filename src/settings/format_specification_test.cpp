@@ -1,6 +1,7 @@
 #include "settings/format_specification.h"
 
 #include <gtest/gtest.h>
+#include <json/json.h>
 
 #include <sstream>
 

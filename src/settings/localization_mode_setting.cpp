@@ -1,5 +1,7 @@
 #include "settings/localization_mode_setting.h"
 
+#include <json/json.h>
+
 #include <algorithm>
 #include <climits>
 

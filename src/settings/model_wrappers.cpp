@@ -6,15 +6,14 @@
 
 #include "platform/base/errorcodes.h"
 #include "platform/imaging/parameters/barcode_format_setting.h"
-#include "settings/barcode_format.h"
 #include "settings/deblur_mode_setting.h"
+#include "settings/linear_format_mask.h"
 #include "settings/localization_mode_setting.h"
 
 namespace orvane {
 namespace {
 
-constexpr uint64_t kLinearModelFormats =
-    BF_ONED | BF_CODE_32 | BF_PHARMACODE_ONE_TRACK | BF_MATRIX_25 | BF_TELEPEN | BF_TELEPEN_NUMERIC;
+constexpr uint64_t kLinearModelFormats = kLinearFormatMask | BF_PHARMACODE_ONE_TRACK;
 
 const std::map<std::string, uint64_t>& FormatsOfModels() {
     static const std::map<std::string, uint64_t> formats{

@@ -1,5 +1,7 @@
 #include "settings/parameter_creation.h"
 
+#include <json/json.h>
+
 #include <algorithm>
 #include <functional>
 #include <map>

@@ -1,5 +1,7 @@
 #include "settings/small_mode_settings.h"
 
+#include <json/json.h>
+
 #include <climits>
 #include <initializer_list>
 

@@ -1,5 +1,7 @@
 #include "settings/task_setting.h"
 
+#include <json/json.h>
+
 #include <algorithm>
 #include <climits>
 

@@ -1,6 +1,7 @@
 #include "settings/task_setting.h"
 
 #include <gtest/gtest.h>
+#include <json/json.h>
 
 #include <sstream>
 

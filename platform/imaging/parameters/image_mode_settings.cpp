@@ -1,5 +1,7 @@
 #include "platform/imaging/parameters/image_mode_settings.h"
 
+#include <json/json.h>
+
 #include <climits>
 #include <initializer_list>
 
@@ -102,22 +104,6 @@ void OV_GrayscaleEnhancementModeSetting::UpdateJsonValue(bool) { WriteMode(*this
 void OV_GrayscaleEnhancementModeSetting::BindSetter() { BindMode(*this, kGrayscaleEnhancementModes, mMode); }
 
 const std::string& OV_GrayscaleEnhancementModeSetting::GetHashText() { return SetString(TextOf({mMode})); }
-
-OV_BinarizationModeSetting::OV_BinarizationModeSetting(int mode, int blockSizeX, int blockSizeY,
-                                                       int enableFillBinaryVacancy, int grayscaleEnhancementModesIndex,
-                                                       int thresholdCompensation, int reserved, int morphOperation,
-                                                       int morphShape, int morphKernelSizeX, int morphKernelSizeY)
-    : mValues{mode,
-              blockSizeX,
-              blockSizeY,
-              enableFillBinaryVacancy,
-              grayscaleEnhancementModesIndex,
-              thresholdCompensation,
-              reserved,
-              morphOperation,
-              morphShape,
-              morphKernelSizeX,
-              morphKernelSizeY} {}
 
 void OV_BinarizationModeSetting::UpdateJsonValue(bool) {
     WriteMode(*this, kBinarizationModes, mValues.mode);

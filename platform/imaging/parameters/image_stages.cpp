@@ -1,5 +1,7 @@
 #include "platform/imaging/parameters/image_stages.h"
 
+#include <json/json.h>
+
 #include "platform/imaging/parameters/mode_list.h"
 
 namespace orvane {

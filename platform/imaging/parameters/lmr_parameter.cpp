@@ -1,5 +1,7 @@
 #include "platform/imaging/parameters/lmr_parameter.h"
 
+#include <json/json.h>
+
 #include <algorithm>
 #include <climits>
 #include <memory>
@@ -222,8 +224,8 @@ int OV_LMRParameter::InitParameterFromString(const std::string& text) {
     std::string message;
     Json::Value object;
     if (!ParseObject(text, object, message)) return HandleError("", EC_JSON_KIND_INVALID, message);
-    mText = object;
-    for (const std::string& key : mText.getMemberNames()) {
+    mText = std::make_unique<Json::Value>(object);
+    for (const std::string& key : object.getMemberNames()) {
         const std::string* known[] = {&LumoraTemplatesKey,
                                       &TargetROIDefOptionsKey,
                                       &BarcodeReaderTaskSettingOptionsKey,
@@ -338,7 +340,7 @@ int OV_LMRParameter::AddParameter(const ParameterFactoryBase* factory, const Jso
 }
 
 const Json::Value& OV_LMRParameter::GetJsonValue(const std::string& optionsKey) const {
-    return mText.isObject() ? mText[optionsKey] : Json::Value::nullSingleton();
+    return mText ? std::as_const(*mText)[optionsKey] : Json::Value::nullSingleton();
 }
 
 std::vector<OVRef<OV_TargetROIDef>> OV_LMRParameter::GetTargetROIDefArray() const {

@@ -1,6 +1,7 @@
 #include "platform/imaging/parameters/lmr_parameter.h"
 
 #include <gtest/gtest.h>
+#include <json/json.h>
 
 #include "platform/base/errorcodes.h"
 #include "platform/imaging/parameters/image_stages.h"

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <json/json.h>
+
 #include <functional>
 #include <string>
 #include <vector>

@@ -1,5 +1,7 @@
 #include "platform/imaging/parameters/parameter_field.h"
 
+#include <json/json.h>
+
 #include <algorithm>
 
 #include "platform/base/errorcodes.h"
@@ -150,9 +152,14 @@ int OV_ParameterFieldBase::GetErrorCode() const {
 }
 
 const Json::Value& OV_ParameterFieldBase::GetJsonValue(bool writeAll) {
-    mJson = Json::Value();
+    mJson = std::make_unique<Json::Value>();
     UpdateJsonValue(writeAll);
-    return mJson;
+    return *mJson;
+}
+
+void OV_ParameterFieldBase::UpdateJsonValueInner(const std::string& key, const Json::Value& value) {
+    if (!mJson) mJson = std::make_unique<Json::Value>();
+    (*mJson)[key] = value;
 }
 
 int OV_ParameterFieldBase::SetName(const std::string& name) {

@@ -1,5 +1,7 @@
 #include "platform/imaging/parameters/range_setting.h"
 
+#include <json/json.h>
+
 namespace orvane {
 namespace {
 

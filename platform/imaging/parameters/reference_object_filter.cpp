@@ -1,5 +1,7 @@
 #include "platform/imaging/parameters/reference_object_filter.h"
 
+#include <json/json.h>
+
 #include "platform/base/errorcodes.h"
 
 namespace orvane {

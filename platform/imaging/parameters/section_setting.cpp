@@ -1,7 +1,10 @@
 #include "platform/imaging/parameters/section_setting.h"
 
+#include <json/json.h>
+
 #include <algorithm>
 
+#include "platform/imaging/parameters/barcode_stage_types.h"
 #include "platform/imaging/parameters/image_stages.h"
 #include "platform/imaging/parameters/lmr_parameter.h"
 #include "platform/imaging/parameters/mode_list.h"
@@ -21,11 +24,11 @@ constexpr NamedValue kStages[] = {
     {"PredetectRegions", OV_PredetectRegionsStage::kStageType},
     {"DetectShortLines", OV_DetectShortLinesStage::kStageType},
     {"AssembleLines", OV_AssembleLinesStage::kStageType},
-    {"LocalizeCandidateBarcodes", 22},
-    {"ResistDeformation", 24},
-    {"ComplementBarcode", 25},
-    {"ScaleBarcodeImage", 26},
-    {"DecodeBarcodes", 27},
+    {"LocalizeCandidateBarcodes", BST_LOCALIZE_CANDIDATE_BARCODES},
+    {"ResistDeformation", BST_RESIST_DEFORMATION},
+    {"ComplementBarcode", BST_COMPLEMENT_BARCODE},
+    {"ScaleBarcodeImage", BST_SCALE_BARCODE_IMAGE},
+    {"DecodeBarcodes", BST_DECODE_BARCODES},
 };
 constexpr NamedValue kSections[] = {{"RegionPredetection", 1}, {"BarcodeLocalization", 2}, {"BarcodeDecoding", 3}};
 

@@ -1,5 +1,7 @@
 #include "platform/imaging/parameters/task_setting_base.h"
 
+#include <json/json.h>
+
 #include <algorithm>
 #include <thread>
 

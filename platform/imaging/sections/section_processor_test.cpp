@@ -1,6 +1,7 @@
 #include "platform/imaging/sections/section_processor.h"
 
 #include <gtest/gtest.h>
+#include <json/json.h>
 
 #include <random>
 

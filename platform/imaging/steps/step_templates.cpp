@@ -1,5 +1,7 @@
 #include "platform/imaging/steps/step_templates.h"
 
+#include <json/json.h>
+
 #include <algorithm>
 #include <atomic>
 
@@ -124,7 +126,10 @@ void DW_Base::UpdateLogJson() {
     UpdateLogJson("EndTime", mEndMs);
 }
 
-void DW_Base::UpdateLogJson(const std::string& key, const Json::Value& value) { mLogJson[key] = value; }
+void DW_Base::UpdateLogJson(const std::string& key, const Json::Value& value) {
+    if (!mLogJson) mLogJson = std::make_shared<Json::Value>();
+    (*mLogJson)[key] = value;
+}
 
 int DW_Base::ReplaceDataInjectToNode(CIntermediateResultUnit* unit) {
     if (!unit) return EC_NULL_ARGUMENT;

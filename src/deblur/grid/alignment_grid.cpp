@@ -5,6 +5,7 @@
 
 #include "main/lvx_img_readbarcode/grid_sampler.h"
 #include "main/lvx_img_readbarcode/qr/qr_grid_sampling.h"
+#include "pipeline/corner_measures.h"
 #include "pipeline/decode_hints.h"
 #include "platform/base/mathutils.h"
 #include "platform/imaging/ov_transform.h"
@@ -26,30 +27,16 @@ OVPoint_<T> PointOnLineAt(const OVPoint_<T>& a, const OVPoint_<T>& b, int axis, 
     return point;
 }
 
-struct Bounds {
-    explicit Bounds(const std::vector<OVPoint_<float>>& points) {
-        minX = maxX = points[0].x;
-        minY = maxY = points[0].y;
-        for (const OVPoint_<float>& point : points) {
-            minX = std::min(minX, point.x);
-            maxX = std::max(maxX, point.x);
-            minY = std::min(minY, point.y);
-            maxY = std::max(maxY, point.y);
-        }
-    }
-    float minX, maxX, minY, maxY;
-};
-
 // The warped box of a cell must have a size that a cell can have.
-bool IsSane(const Bounds& box, float columns, float rows, bool staysInImage) {
+bool IsSane(const PointBounds<float>& box, float columns, float rows, bool staysInImage) {
     constexpr float kMostPixels = 5'000'000;
     if (staysInImage) {
-        const float pixels = (box.maxX - box.minX + 1) * (box.maxY - box.minY + 1);
-        return pixels <= kMostPixels && box.maxX <= columns && box.maxY <= rows && box.minX >= -columns &&
-               box.minY >= -rows;
+        const float pixels = (box.right - box.left + 1) * (box.bottom - box.top + 1);
+        return pixels <= kMostPixels && box.right <= columns && box.bottom <= rows && box.left >= -columns &&
+               box.top >= -rows;
     }
-    return box.minX >= -2 * columns && box.maxX <= 2 * columns && box.maxX - box.minX <= 2 * columns &&
-           box.minY >= -2 * rows && box.maxY <= 2 * rows && box.maxY - box.minY <= 2 * rows;
+    return box.left >= -2 * columns && box.right <= 2 * columns && box.right - box.left <= 2 * columns &&
+           box.top >= -2 * rows && box.bottom <= 2 * rows && box.bottom - box.top <= 2 * rows;
 }
 
 void CopyInto(OVMatrix& target, const OVMatrix& source, int left, int top) {
@@ -207,10 +194,10 @@ bool AlignmentGrid::RectifyCell(int row, int column, const OVMatrix& image, cons
         cell.corners[k] = {MathUtils::round(mappedInner[k].x), MathUtils::round(mappedInner[k].y)};
     }
 
-    const Bounds box(mappedOuter);
+    const PointBounds<float> box(mappedOuter);
     if (!IsSane(box, float(image.GetCols()), float(image.GetRows()), rectification.staysInImage)) return false;
-    const int left = MathUtils::round(box.minX), top = MathUtils::round(box.minY);
-    const int width = MathUtils::round(box.maxX) - left + 1, height = MathUtils::round(box.maxY) - top + 1;
+    const int left = MathUtils::round(box.left), top = MathUtils::round(box.top);
+    const int width = MathUtils::round(box.right) - left + 1, height = MathUtils::round(box.bottom) - top + 1;
     OVMatrix toBox(*cell.transform), warped;
     OVTransform::AddShiftToOperateMat(toBox, left, top);
     if (!OVTransform::OVWarpPerspective(image, warped, toBox, width, height)) return false;

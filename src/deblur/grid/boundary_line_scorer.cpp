@@ -14,20 +14,21 @@ constexpr int kMostSamples = 512;  // roughly; longer lines are sampled in steps
 
 }  // namespace
 
-BoundaryLineScorer::BoundaryLineScorer(const OVMatrix& image, const BoundaryAxes& axes, int alongFrom, int alongTo,
-                                       int acrossFrom, int acrossTo, int threshold, Contrast contrast, int width)
-    : mLength(alongTo - alongFrom),
+BoundaryLineScorer::BoundaryLineScorer(const OVMatrix& image, const BoundaryStrip& strip, int threshold,
+                                       Contrast contrast, int width)
+    : mLength(strip.alongTo - strip.alongFrom),
       mStep(std::max(MathUtils::round(float(mLength) / kMostSamples), 1)),
       mSampleCount(mLength < 1 ? 0 : mLength / mStep + 1),
-      mAcrossFrom(acrossFrom),
+      mAcrossFrom(strip.acrossFrom),
       mThreshold(threshold),
       mContrast(contrast) {
+    const auto& [axes, alongFrom, alongTo, acrossFrom, acrossTo] = strip;
     mSums.resize(size_t(mSampleCount + 1) * size_t(std::max(acrossTo - acrossFrom + 1, 0)));
     const int reach = mContrast == Contrast::kSummed ? std::max(width, 1) : 1;
     const bool isInside = alongFrom >= 0 && alongTo < axes.ExtentAlong(image) && acrossFrom >= reach &&
                           acrossTo + reach < axes.ExtentAcross(image);
     if (mSampleCount > 0 && acrossFrom <= acrossTo && isInside) {
-        SumInside(image, axes, alongFrom, acrossTo, reach);
+        SumInside(image, strip, reach);
         return;
     }
     Sums* row = mSums.data();
@@ -41,16 +42,15 @@ BoundaryLineScorer::BoundaryLineScorer(const OVMatrix& image, const BoundaryAxes
 }
 
 // Where the whole strip lies in the image, no sample needs a check.
-void BoundaryLineScorer::SumInside(const OVMatrix& image, const BoundaryAxes& axes, int alongFrom, int acrossTo,
-                                   int reach) {
+void BoundaryLineScorer::SumInside(const OVMatrix& image, const BoundaryStrip& strip, int reach) {
     const auto rowStep = static_cast<std::ptrdiff_t>(image.GetStep());
-    const std::ptrdiff_t along = axes.along == 0 ? 1 : rowStep, across = axes.along == 0 ? rowStep : 1;
+    const std::ptrdiff_t along = strip.axes.along == 0 ? 1 : rowStep, across = strip.axes.along == 0 ? rowStep : 1;
     const uint8_t* const pixels = image.ptr(0);
     Sums* row = mSums.data();
-    for (int place = mAcrossFrom; place <= acrossTo; ++place, row += mSampleCount + 1) {
+    for (int place = strip.acrossFrom; place <= strip.acrossTo; ++place, row += mSampleCount + 1) {
         Sums sums;
         for (int i = 0; i < mSampleCount; ++i) {
-            const uint8_t* const sample = pixels + place * across + (alongFrom + i * mStep) * along;
+            const uint8_t* const sample = pixels + place * across + (strip.alongFrom + i * mStep) * along;
             sums.lightBefore += sample[-across] > mThreshold;
             sums.lightAfter += sample[across] > mThreshold;
             for (int k = 1; k <= reach; ++k) sums.contrast += sample[k * across] - sample[-k * across];

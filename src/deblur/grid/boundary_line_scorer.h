@@ -21,6 +21,13 @@ struct BoundaryAxes {
     int along;  // 0 = x
 };
 
+// Where lines are moved: each runs the whole way along and stays within the rows or columns across.
+struct BoundaryStrip {
+    BoundaryAxes axes;
+    int alongFrom, alongTo;
+    int acrossFrom, acrossTo;
+};
+
 // Grey steps across many lines that share both ends' places along the code's side. The image is looked at once, in a
 // strip that holds all of these lines.
 class BoundaryLineScorer {
@@ -29,9 +36,7 @@ public:
         kSummed,   // of several pixels on both sides
         kOnePixel  // and the line is judged by how much of it lies between dark and light
     };
-    // The lines' across values stay within [acrossFrom, acrossTo].
-    BoundaryLineScorer(const OVMatrix& image, const BoundaryAxes& axes, int alongFrom, int alongTo, int acrossFrom,
-                       int acrossTo, int threshold, Contrast contrast, int width);
+    BoundaryLineScorer(const OVMatrix& image, const BoundaryStrip& strip, int threshold, Contrast contrast, int width);
 
     // The further from 0 the better; above 0 when the light side has the larger coordinate.
     int64_t Score(int acrossAtFrom, int acrossAtTo, bool lightAtLargerCoordinate, bool isLenient) const;
@@ -42,7 +47,7 @@ private:
         int contrast = 0;
         int lightBefore = 0, lightAfter = 0;  // samples; outside the image counts as light
     };
-    void SumInside(const OVMatrix& image, const BoundaryAxes& axes, int alongFrom, int acrossTo, int reach);
+    void SumInside(const OVMatrix& image, const BoundaryStrip& strip, int reach);
     void AddSample(Sums& sums, const OVMatrix& image, const BoundaryAxes& axes, int along, int across, int width) const;
     Sums SumBetween(int across, int from, int to) const;
 

@@ -9,6 +9,7 @@
 
 #include "deblur/grid/boundary_line_scorer.h"
 #include "main/lvx_barcodezoneformatdetection/edges/pixel_bound_detector.h"
+#include "pipeline/corner_measures.h"
 #include "pipeline/decode_hints.h"
 #include "pipeline/format_groups.h"
 #include "pipeline/geometry_helpers.h"
@@ -54,6 +55,10 @@ struct SideLine {
         return {axes.PointAt(AlongFrom(), across.x), axes.PointAt(AlongTo(), across.y)};
     }
 
+    BoundaryStrip StripWithin(int acrossFrom, int acrossTo) const {
+        return {axes, AlongFrom(), AlongTo(), acrossFrom, acrossTo};
+    }
+
     BoundaryAxes axes;
     OVPoint_<int> from, to;
 };
@@ -70,10 +75,9 @@ bool ShiftBoundaryLine(const BoundaryRefineContext& context, bool lightAtLarger,
     const int to = std::min(band, extent - 1 - std::max(side.AcrossFrom(), side.AcrossTo()));
     outLine = line;
     if (from > to) return false;
-    const BoundaryLineScorer scorer(*context.greyImage, side.axes, side.AlongFrom(), side.AlongTo(),
-                                    std::min(side.AcrossFrom(), side.AcrossTo()) + from,
-                                    std::max(side.AcrossFrom(), side.AcrossTo()) + to, threshold,
-                                    BoundaryLineScorer::Contrast::kSummed, 1);
+    const BoundaryStrip strip = side.StripWithin(std::min(side.AcrossFrom(), side.AcrossTo()) + from,
+                                                 std::max(side.AcrossFrom(), side.AcrossTo()) + to);
+    const BoundaryLineScorer scorer(*context.greyImage, strip, threshold, BoundaryLineScorer::Contrast::kSummed, 1);
     BestLine best(lightAtLarger);
     for (int shift = from; shift <= to; ++shift) {
         const OVPoint_<int> across(side.AcrossFrom() + shift, side.AcrossTo() + shift);
@@ -90,8 +94,8 @@ bool TiltBoundaryLine(const BoundaryRefineContext& context, bool lightAtLarger, 
     const int reach = int(float(side.AlongTo() - side.AlongFrom()) * kHalfTangentOfTenDegrees);
     const int lowest = std::max(std::min(side.AcrossFrom(), side.AcrossTo()) - reach, 0);
     const int highest = std::min(std::max(side.AcrossFrom(), side.AcrossTo()) + reach, extent - 1);
-    const BoundaryLineScorer scorer(*context.greyImage, side.axes, side.AlongFrom(), side.AlongTo(), lowest, highest,
-                                    threshold, BoundaryLineScorer::Contrast::kOnePixel, 1);
+    const BoundaryLineScorer scorer(*context.greyImage, side.StripWithin(lowest, highest), threshold,
+                                    BoundaryLineScorer::Contrast::kOnePixel, 1);
     BestLine best(lightAtLarger);
     for (int tilt = -reach; tilt <= reach; ++tilt) {
         const OVPoint_<int> across(side.AcrossFrom() - tilt, side.AcrossTo() + tilt);
@@ -410,7 +414,7 @@ bool RefineBoundaryLineOnBinaryImage(BoundaryRefineContext& context, bool& light
     const int stripTo = std::min(highest, std::max(ends.AcrossFrom(), ends.AcrossTo()) + lastShift + mostTilt);
     const int width = !summed ? 1 : band < 6 ? std::max(band / 2, 1) : 3;
     const BoundaryLineScorer scorer(
-        image, ends.axes, ends.AlongFrom(), ends.AlongTo(), stripFrom, stripTo, threshold,
+        image, ends.StripWithin(stripFrom, stripTo), threshold,
         summed ? BoundaryLineScorer::Contrast::kSummed : BoundaryLineScorer::Contrast::kOnePixel, width);
 
     BestLine best(lightAtLargerCoordinate);
@@ -458,11 +462,11 @@ bool WarpQuadToUprightRectangle(const OVMatrix& greyImage, const OVQuadPoints& c
     constexpr float kMostGrowth = 5;
     constexpr float kLargestSide = 10000;
     constexpr double kMostPixels = 50'000'000;
-    const auto [lowX, highX] = std::minmax({corners[0].x, corners[1].x, corners[2].x, corners[3].x});
-    const auto [lowY, highY] = std::minmax({corners[0].y, corners[1].y, corners[2].y, corners[3].y});
+    const PointBounds<int> code(corners);
     const int columns = greyImage.GetCols(), rows = greyImage.GetRows();
-    float width = std::min(float(columns - 1), float(highX) + kMargin) - std::max(float(lowX) - kMargin, 0.0f);
-    float height = std::min(float(rows - 1), float(highY) + kMargin) - std::max(float(lowY) - kMargin, 0.0f);
+    float width =
+        std::min(float(columns - 1), float(code.right) + kMargin) - std::max(float(code.left) - kMargin, 0.0f);
+    float height = std::min(float(rows - 1), float(code.bottom) + kMargin) - std::max(float(code.top) - kMargin, 0.0f);
     if (aspect > 0) {
         if (width >= height * aspect) {
             height = std::round(width / aspect);
@@ -480,23 +484,17 @@ bool WarpQuadToUprightRectangle(const OVMatrix& greyImage, const OVQuadPoints& c
     const float farX = float(columns), farY = float(rows);
     std::vector<OVPoint_<float>> image;
     OVTransform::OVPerspectiveTransform({{0, 0}, {0, farY}, {farX, 0}, {farX, farY}}, image, toUpright.get());
-    float minX = image[0].x, maxX = minX, minY = image[0].y, maxY = minY;
-    for (const OVPoint_<float>& point : image) {
-        minX = std::min(minX, point.x);
-        maxX = std::max(maxX, point.x);
-        minY = std::min(minY, point.y);
-        maxY = std::max(maxY, point.y);
-    }
-    const float outWidth = std::round(maxX - minX), outHeight = std::round(maxY - minY);
+    const PointBounds<float> drawn(image);
+    const float outWidth = std::round(drawn.Width()), outHeight = std::round(drawn.Height());
     if (!(outWidth >= 1 && outWidth <= std::min(kMostGrowth * farX, kLargestSide)) ||
         !(outHeight >= 1 && outHeight <= std::min(kMostGrowth * farY, kLargestSide))) {
         return false;
     }
-    OVTransform::AddShiftToOperateMat(*toUpright, minX, minY);
+    OVTransform::AddShiftToOperateMat(*toUpright, drawn.left, drawn.top);
     if (!OVTransform::OVWarpPerspective(greyImage, out, *toUpright, int(outWidth), int(outHeight))) return false;
     for (int i = 0; i < 4; ++i) {
-        outCorners[i][0] = target[i].x - minX;
-        outCorners[i][1] = target[i].y - minY;
+        outCorners[i][0] = target[i].x - drawn.left;
+        outCorners[i][1] = target[i].y - drawn.top;
     }
     if (transform) *transform = toUpright;
     return true;

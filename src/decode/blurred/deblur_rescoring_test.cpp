@@ -11,7 +11,7 @@ namespace orvane::lvx {
 namespace {
 
 struct Measured {
-    explicit Measured(uint64_t format) : result("", nullptr, nullptr, {}, format, 4, 0, 0, 0) {
+    explicit Measured(uint64_t format) : result("", nullptr, nullptr, {}, format, matrixcore::ResultSize{4}) {
         std::mt19937 random(1);
         result.moduleWidths =
             testing::MeasureWidths(testing::DrawSymbol(testing::GetLinearCode(format).request), 1, 0, random);

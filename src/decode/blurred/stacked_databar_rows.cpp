@@ -68,7 +68,7 @@ bool ReadSymbol(LVXOnedDecoder& decoder, OVRef<matrixcore::Result>& out) {
     StringToByteArray(text.text, bytes);
     out = MakeOVRefOfObject<matrixcore::Result>(
         text.text, std::move(bytes), MakeOVRefOfObject<OVArray<unsigned char>>(0),
-        std::vector<OVRef<matrixcore::ResultPoint>>(), decoder.mBarcodeFormat, 0, 0, 0, 0);
+        std::vector<OVRef<matrixcore::ResultPoint>>(), decoder.mBarcodeFormat, matrixcore::ResultSize{0});
     out->setConfidence(kCertain);
     out->setModuleWidths(text.moduleCounts);
     return true;

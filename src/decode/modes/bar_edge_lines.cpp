@@ -10,11 +10,11 @@
 #include "platform/base/mathutils.h"
 #include "platform/base/ovlinesegmentalgorithm.h"
 #include "platform/base/ovstatisticalindicator.h"
+#include "platform/imaging/ink.h"
 
 namespace orvane::lvx {
 namespace {
 
-constexpr uint8_t kInk = 255;
 using Points = std::vector<OVPoint_<int>>;
 
 // Starts and ends of the bar runs on one row.

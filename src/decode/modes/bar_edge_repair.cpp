@@ -4,11 +4,11 @@
 #include <cstdlib>
 
 #include "decode/modes/bar_edge_lines.h"
+#include "platform/imaging/ink.h"
 
 namespace orvane::lvx {
 namespace {
 
-constexpr uint8_t kInk = 255, kPaper = 0;
 constexpr uint8_t kUnclear = 100;
 
 using Line = OV_LineSegmentEnhanced;

@@ -40,10 +40,10 @@ public:
         tree->Attach(&pool, nullptr);
         auto* colour = PushNode<PN_ColourImage>(*tree);
         auto* scaledColour = PushNode<PN_ColourImageAfterScaling>(*tree, colour, OV_ImageScaleSetting(IST_NONE), 0);
-        auto* gray = PushNode<PN_GrayscaleImage>(*tree, scaledColour, OV_ColourConversionModeSetting());
-        const int grayMode = decoding.isInverted ? GTM_INVERTED : GTM_ORIGINAL;
+        auto* greyNode = PushNode<PN_GrayscaleImage>(*tree, scaledColour, OV_ColourConversionModeSetting());
+        const int greyMode = decoding.isInverted ? GTM_INVERTED : GTM_ORIGINAL;
         auto* transformed =
-            PushNode<PN_TransformedGrayscaleImage>(*tree, gray, OV_GrayscaleTransformationModeSetting(grayMode));
+            PushNode<PN_TransformedGrayscaleImage>(*tree, greyNode, OV_GrayscaleTransformationModeSetting(greyMode));
         auto* resisted = PushNode<PN_DeformationResistedBarcodeImage>(
             *tree, transformed, DeformationResistingModeSetting(DRM_SKIP), nullptr);
         auto* complemented =
@@ -51,11 +51,11 @@ public:
         auto* scaled = PushNode<PN_ScaleBarcodeImage>(*tree, complemented, BarcodeScaleModeSetting(BSM_AUTO));
         std::vector<DeblurModeSetting> modes;
         for (int mode : decoding.modes) modes.emplace_back(mode);
-        node = PushNode<PN_DeblurModes>(*tree, scaled, modes, &specifications, decoding.formats, decoding.threads, 0,
-                                        "", nullptr);
+        node = PushNode<PN_DeblurModes>(*tree, scaled, modes,
+                                        ZoneDecodingRequest{&specifications, decoding.formats, decoding.threads}, "");
         barcode = MakeOVRefOfObject<LocalizedBarcodeObject>(
             source, BF_ALL, *zone.area, AdaptiveBinary(*zone.grey, 31, 10), OVTransform::GetIdentityMatrix(), nullptr,
-            grayMode, MakeOVRefOfObject<OVRegionImageInfo>(page, kIdentity), nullptr, nullptr);
+            greyMode, MakeOVRefOfObject<OVRegionImageInfo>(page, kIdentity), nullptr, nullptr);
     }
 
     // The corners come in the page's coordinates.

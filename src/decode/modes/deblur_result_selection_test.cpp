@@ -28,7 +28,8 @@ OVRef<Result> MakeResult(const Code& code, double scale = 1) {
     for (const OVPoint_<int>& p : OVQuadPoints{{{code.left, 20}, {right, 20}, {right, 60}, {code.left, 60}}}) {
         corners.push_back(MakeOVRefOfObject<ResultPoint>(float(p.x * scale), float(p.y * scale)));
     }
-    auto result = MakeOVRefOfObject<Result>(code.text, nullptr, nullptr, corners, code.format, 1, code.width, 40, 0);
+    auto result = MakeOVRefOfObject<Result>(code.text, nullptr, nullptr, corners, code.format,
+                                            matrixcore::ResultSize{1, code.width, 40});
     result->confidence = code.confidence;
     return result;
 }
@@ -105,9 +106,7 @@ TEST(DeblurResultSelection, WithoutAPair) {
              {"clear add-on that passes for another code",
               {{BF_TWO_DIGIT_ADD_ON, "57", 96}, {BF_PHARMACODE_ONE_TRACK, "169", 90}},
               "57"},
-             {"add-on that passes for a longer code",
-              {{BF_TWO_DIGIT_ADD_ON, "57", 84}, {BF_CODE_11, "11", 83}},
-              "57"},
+             {"add-on that passes for a longer code", {{BF_TWO_DIGIT_ADD_ON, "57", 84}, {BF_CODE_11, "11", 83}}, "57"},
          }) {
         Selection selection;
         for (const Code& code : c.codes) selection.Add(code);

@@ -26,8 +26,8 @@ MultiThreadUnit UnitWith(LVX_CodeArea* area, const std::string& text, uint64_t f
     MultiThreadUnit unit(area, DM_DIRECT_BINARIZATION, 0);
     unit.success = true;
     unit.unitId = 7;
-    unit.result =
-        MakeOVRefOfObject<Result>(text, nullptr, nullptr, std::vector<OVRef<matrixcore::ResultPoint>>(), format, 3);
+    unit.result = MakeOVRefOfObject<Result>(text, nullptr, nullptr, std::vector<OVRef<matrixcore::ResultPoint>>(),
+                                            format, matrixcore::ResultSize{3});
     return unit;
 }
 

@@ -121,7 +121,7 @@ private:
         std::vector<FormatDecodeStat> statistics;
         bool isNoCode = false;
         LVX_CodeArea scored(*area);
-        DecodeOnedMultiFormat(statistics, contourImage, &scored, wrapper.formatSpecifications, binary,
+        DecodeOnedMultiFormat(statistics, {&scored, binary}, contourImage, wrapper.formatSpecifications,
                               BarcodeFormatContainer(BFG_LINEAR), models.formats, isNoCode);
         for (FormatDecodeStat& model : models.records) {
             const auto last = std::find_if(statistics.rbegin(), statistics.rend(),

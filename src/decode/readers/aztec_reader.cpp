@@ -6,6 +6,7 @@
 #include "decode/module_function_table.h"
 #include "decode/readers/multi_format_reader.h"
 #include "main/lvx_img_readbarcode/matrix_result.h"
+#include "pipeline/corner_measures.h"
 #include "platform/base/mathutils.h"
 #include "platform/base/ovquad.h"
 #include "settings/barcode_format.h"
@@ -62,10 +63,7 @@ OVRef<Result> ReadRune(const AztecSamplerResult& symbol, int angle) {
     float areas[2];
     for (int i : {0, 1}) {
         OVQuadPoints corners;
-        for (int k = 0; k < 4; ++k) {
-            const matrixcore::ResultPoint& point = *points[4 * i + k];
-            corners[k].Set(MathUtils::truncate(point.getX()), MathUtils::truncate(point.getY()));
-        }
+        for (int k = 0; k < 4; ++k) corners[k] = ToPixel(*points[4 * i + k]);
         OV_Quad quad(corners);
         quad.SetVerticesToClockWise(-1);
         areas[i] = quad.GetArea();

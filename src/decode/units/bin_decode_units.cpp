@@ -9,6 +9,7 @@
 #include "platform/base/mathutils.h"
 #include "platform/imaging/parameters/barcode_format_setting.h"
 #include "settings/format_specification.h"
+#include "settings/linear_format_mask.h"
 #include "settings/mode_values.h"
 
 // The decode units of one binarisation key.
@@ -24,7 +25,7 @@ constexpr uint64_t kPostalFormats = BF_POSTALCODE | BF_PHARMACODE_TWO_TRACK;
 // What the plain units of a zone with bars may read.
 constexpr uint64_t kBarFormats = kPlainLinearFormats | BF_GS1_DATABAR_LIMITED | BF_NONSTANDARD_BARCODE |
                                  BF_GS1_COMPOSITE | BF_PHARMACODE_ONE_TRACK | kAddOnFormats;
-constexpr uint64_t kScannedFormats = kBarFormats | BF_GS1_DATABAR | kTelepenFamily;
+constexpr uint64_t kScannedFormats = kBarFormats | BF_GS1_DATABAR | kLinearFormatMask;
 
 constexpr uint64_t kCommonFormats = 0xFF;  // from Code 39 to UPC-A
 

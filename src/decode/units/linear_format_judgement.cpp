@@ -66,8 +66,8 @@ bool ScanFormats(const PreparedMode& mode, OVRef<OVMatrix> binary, const OVRef<S
                                                       : BFG_LINEAR | BFG_DATABAR;
     bool isNoCode = false;
     if (groups.IsFormat(BFG_LINEAR) || groups.HasAnyFormat(BFG_DATABAR)) {
-        DecodeOnedMultiFormat(records, mode.contourImage, &area, mode.wrapper.formatSpecifications, binary,
-                              BarcodeFormatContainer(family), formats, isNoCode, rowCache);
+        DecodeOnedMultiFormat(records, {&area, binary, rowCache}, mode.contourImage, mode.wrapper.formatSpecifications,
+                              BarcodeFormatContainer(family), formats, isNoCode);
     }
     return !isNoCode;
 }

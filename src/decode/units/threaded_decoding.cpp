@@ -5,6 +5,7 @@
 
 #include "decode/readers/decode_info_mapping.h"
 #include "decode/units/unit_decoding.h"
+#include "pipeline/corner_measures.h"
 #include "pipeline/decode_stage_helpers.h"
 #include "platform/base/mathutils.h"
 #include "platform/base/ovlog.h"
@@ -26,10 +27,6 @@ struct Merit {
     int stopConfidence;  // above it the other units aren't needed
 };
 
-OVPoint_<int> ToPixel(const OVRef<matrixcore::ResultPoint>& point) {
-    return {MathUtils::truncate(point->getX()), MathUtils::truncate(point->getY())};
-}
-
 // A linear code that fills only a part of its zone was probably read from a part of another code.
 bool CoversTooLittle(const MultiThreadUnit& unit, const Result& result) {
     const LVX_CodeArea& area = *unit.codeArea;
@@ -38,7 +35,7 @@ bool CoversTooLittle(const MultiThreadUnit& unit, const Result& result) {
         return false;
     }
     const float neededShare = result.format == BF_ITF ? 0.9f : 0.6f;
-    const double length = ToPixel(result.resultPoints[0]).DistanceTo(ToPixel(result.resultPoints[1]));
+    const double length = ToPixel(*result.resultPoints[0]).DistanceTo(ToPixel(*result.resultPoints[1]));
     return neededShare * area.GetVertices()[0].DistanceTo(area.GetVertices()[1]) > length;
 }
 

@@ -31,8 +31,9 @@ void AnswerByFormats(OVRef<matrixcore::Result>& out, uint64_t, LVX_CodeArea*, OV
     }
     const Answer& answer = answers[hints->formats];
     if (answer.format == 0) return;
-    out = MakeOVRefOfObject<matrixcore::Result>(
-        answer.text, nullptr, nullptr, std::vector<OVRef<matrixcore::ResultPoint>>(), answer.format, 1, 0, 0, 0);
+    out = MakeOVRefOfObject<matrixcore::Result>(answer.text, nullptr, nullptr,
+                                                std::vector<OVRef<matrixcore::ResultPoint>>(), answer.format,
+                                                matrixcore::ResultSize{1});
     out->confidence = answer.confidence;
 }
 

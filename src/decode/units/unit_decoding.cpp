@@ -30,7 +30,7 @@ constexpr char kGroupSeparator = 0x1D;
 const ModuleFunctionTable& Table() { return LVXModuleLoader::Instance().Table(); }
 
 // The decoders take writable references, but nobody writes into a shared image.
-OVMatrix* GrayImageOf(const MultiThreadUnit& unit) { return const_cast<OVMatrix*>(unit.grayImage); }
+OVMatrix* GreyImageOf(const MultiThreadUnit& unit) { return const_cast<OVMatrix*>(unit.grayImage); }
 
 class UnitRun {
 public:
@@ -82,7 +82,7 @@ ResultRef UnitRun::DecodePlain(OVRef<OVMatrix>& threadImage) {
         return unit.unitFormat == BF_PHARMACODE_ONE_TRACK ? DecodePharmacode() : DecodeBars();
     }
     if (area.formats.HasAnyFormat(BFG_POSTAL)) return DecodePostalBars();
-    return DirectDecodeBinImg(unit.binaryImage, OVRef<OVMatrix>(GrayImageOf(unit)), threadImage, area, unit.hints);
+    return DirectDecodeBinImg(unit.binaryImage, OVRef<OVMatrix>(GreyImageOf(unit)), threadImage, area, unit.hints);
 }
 
 // The zone keeps the record of the best decode for the units that follow.
@@ -243,7 +243,7 @@ ResultRef UnitRun::DecodeDots() {
     request.moduleSize = static_cast<float>((area.refinedBounds.pitchA + area.refinedBounds.pitchB) / 2);
     request.initialModuleSize = request.moduleSize;
     request.mirrorMode = specification ? specification->GetMirrorModeValue() : int(MM_BOTH);
-    request.image = GrayImageOf(unit);
+    request.image = GreyImageOf(unit);
     request.vertices = &v;
     request.hints = &unit.hints;
     request.timeoutHolder = unit.hints.contourImage.get();

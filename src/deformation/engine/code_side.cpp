@@ -3,11 +3,11 @@
 #include <algorithm>
 
 #include "platform/base/mathutils.h"
+#include "platform/imaging/ink.h"
 
 namespace orvane::lvx {
 namespace {
 
-constexpr uint8_t kInk = 255;
 constexpr size_t kFewestEdgePoints = 20;
 
 // The corners at the ends of each side, in order of its running coordinate.

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "platform/base/mathutils.h"
+#include "platform/imaging/ink.h"
 
 namespace orvane::lvx {
 namespace {
@@ -252,7 +253,6 @@ std::vector<int> LineContext::FindGroupsIn(const OV_Quad& quad, int direction) c
 }
 
 bool LineContext::HasForegroundNear(const OVPoint_<int>& place, int radius) const {
-    constexpr uint8_t kInk = 255;
     int pixels = 0, ink = 0;
     for (int y = std::max(place.y - radius, 0); y <= std::min(place.y + radius, Height() - 1); ++y) {
         const uint8_t* row = binaryImage->ptr(y);

@@ -7,11 +7,11 @@
 #include <random>
 
 #include "platform/base/mathutils.h"
+#include "platform/imaging/ink.h"
 
 namespace orvane::lvx {
 namespace {
 
-constexpr uint8_t kPaper = 0, kInk = 255;
 constexpr size_t kFewestPoints = 4;
 
 using Points = std::vector<OVPoint_<int>>;  // (running, cross)

@@ -5,12 +5,11 @@
 #include "deformation/splitter/module_splitter.h"
 #include "main/lvx_img_readbarcode/grid_sampler.h"
 #include "platform/base/mathutils.h"
+#include "platform/imaging/ink.h"
 
 // The borders that the picture shows along the middle of every module row and column.
 namespace orvane::lvx {
 namespace {
-
-constexpr uint8_t kInk = 255;
 
 double MeanOf(const std::vector<int>& values) {
     double sum = 0;

@@ -3,13 +3,12 @@
 #include "deformation/engine/cell_warp.h"
 #include "deformation/splitter/module_splitter.h"
 #include "platform/base/mathutils.h"
+#include "platform/imaging/ink.h"
 #include "platform/imaging/ov_transform.h"
 
 // The upright image, with a margin of one module, and the colours of the modules.
 namespace orvane::lvx {
 namespace {
-
-constexpr uint8_t kInk = 255;
 
 OVQuadPoints CornersOf(int left, int top, int right, int bottom) {
     return {OVPoint_<int>(left, top), {right, top}, {right, bottom}, {left, bottom}};

@@ -25,11 +25,11 @@ bool MayLackVerticalQuietZone(const LVX_BarcodeReaderTaskSetting* task) {
 }
 
 void LogZones(const std::vector<OVRef<LVX_CodeArea>>& areas, const OVMatrix& binary) {
-    constexpr int kLogLevel = 1, kGrayToColour = 8;
+    constexpr int kLogLevel = 1, kGreyToColour = 8;
     constexpr const char* kName = "[D270]Lines_Assembled_Zones.png";
     if (!AllowLogging(kLogLevel, LOG_MODE_IMAGE)) return;
     OVMatrix canvas;
-    OVColor::ConvertColor(binary, canvas, kGrayToColour);
+    OVColor::ConvertColor(binary, canvas, kGreyToColour);
     for (const OVRef<LVX_CodeArea>& area : areas) DrawCodeAreaQuad(&canvas, *area);
     OVLog::m_instance.WriteTextLog(kLogLevel, "%s", kName);
     WriteImgLog(OVMatrixWrite(), canvas, kLogLevel, kName);

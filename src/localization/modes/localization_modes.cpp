@@ -19,8 +19,8 @@ const LocalizationModeEntry& FindLocalizationMode(int mode) {
     static const std::vector<LocalizationModeEntry> modes = {
         {LM_CONNECTED_BLOCKS, LocateByConnectedBlocks, ZoneInput::kContours},
         {LM_LINES, LocalizeByLines, ZoneInput::kLineSegments},
-        {LM_NEURAL_NETWORK, LocalizeCodeAreasByNeuralNetwork, ZoneInput::kEnhancedGray},
-        {LM_ONED_FAST_SCAN, LocalizeByOneDFastScan, ZoneInput::kEnhancedGray},
+        {LM_NEURAL_NETWORK, LocalizeCodeAreasByNeuralNetwork, ZoneInput::kEnhancedGrey},
+        {LM_ONED_FAST_SCAN, LocalizeByOneDFastScan, ZoneInput::kEnhancedGrey},
         {LM_SCAN_DIRECTLY, LocalizeByScanDirectly, ZoneInput::kBinaryImage},
         {LM_STATISTICS, LocateByStatistics, ZoneInput::kTextRemoved},
         {LM_STATISTICS_MARKS, LocalizeByStatisticsOfMarks, ZoneInput::kBinaryImage},

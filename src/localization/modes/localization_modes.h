@@ -5,7 +5,7 @@ namespace orvane::lvx {
 class DP_CandidateBarcodeZones;
 
 // Images of the localization tree, each made from the one before. A mode reads one of them and those before it.
-enum class ZoneInput { kNone, kEnhancedGray, kBinaryImage, kContours, kTextRemoved, kLineSegments };
+enum class ZoneInput { kNone, kEnhancedGrey, kBinaryImage, kContours, kTextRemoved, kLineSegments };
 
 // Appends the zones that a localization mode finds to the step's list.
 using LocalizationModeFunction = void (*)(DP_CandidateBarcodeZones& zones);

@@ -23,12 +23,12 @@ constexpr float kModulesOfCode = 100;  // where a zone's modules weren't measure
 
 // The surroundings of a zone, cut out and binarized.
 struct LocalPicture {
-    LocalPicture(const OVMatrix& gray, const LVX_CodeArea& surroundings, float moduleSize) {
+    LocalPicture(const OVMatrix& grey, const LVX_CodeArea& surroundings, float moduleSize) {
         constexpr int kBlockModules = 4, kLeastBlock = 3, kCompensation = 5;
         OVRect_<int> box;
         GetBoundingRectOfPoints(box, surroundings.GetVertices().data(), 4);
         origin = {std::max(box.x, 0), std::max(box.y, 0)};
-        const OVMatrix crop(gray, box, false);
+        const OVMatrix crop(grey, box, false);
         const int block = std::max(MathUtils::truncate(kBlockModules * moduleSize), kLeastBlock);
         if (!crop.empty()) OV_ImageProcess::BinarizeImage(crop, *binary, block, block, kCompensation);
     }
@@ -47,8 +47,8 @@ struct LocalPicture {
 
 class NetworkSearch {
 public:
-    NetworkSearch(DP_CandidateBarcodeZones& zones, const OVMatrix& gray)
-        : mZones(zones), mGray(gray), mModels(*zones.decoderRecord->dnnModel) {}
+    NetworkSearch(DP_CandidateBarcodeZones& zones, const OVMatrix& grey)
+        : mZones(zones), mGrey(grey), mModels(*zones.decoderRecord->dnnModel) {}
 
     Areas Locate(const std::vector<OVRef<LVX_LocalizationModelWrapper>>& wrappers) const {
         std::vector<const LVX_LocalizationModelWrapper*> linear, others;
@@ -56,11 +56,11 @@ public:
             (wrapper->GetModelBarcodeFormats() & BF_ONED ? linear : others).push_back(wrapper.get());
         }
         Areas areas;
-        if (!linear.empty()) LVX_DnnModel_LocatedBarcode(mModels, mGray, *linear[0], areas);
+        if (!linear.empty()) LVX_DnnModel_LocatedBarcode(mModels, mGrey, *linear[0], areas);
         if (linear.size() > 1) areas = Confirm(areas, *linear[1]);
         for (const LVX_LocalizationModelWrapper* wrapper : others) {
             if (mZones.IsNeedExiting()) break;
-            LVX_DnnModel_LocatedBarcode(mModels, mGray, *wrapper, areas);
+            LVX_DnnModel_LocatedBarcode(mModels, mGrey, *wrapper, areas);
         }
         return areas;
     }
@@ -83,7 +83,7 @@ private:
                 break;
             }
             Areas found;
-            if (!DnnFilterCodeArea(mModels, OVRef<OVMatrix>(const_cast<OVMatrix*>(&mGray)), *areas[i], &found,
+            if (!DnnFilterCodeArea(mModels, OVRef<OVMatrix>(const_cast<OVMatrix*>(&mGrey)), *areas[i], &found,
                                    &wrapper))
                 continue;
             const OVPoint_<int> centre = areas[i]->GetCentralPoint();
@@ -113,7 +113,7 @@ private:
         for (int edge : {1, 3}) fitted->TranslateEdge(edge, QED_OUTWARD, MathUtils::truncate(kMargin * module));
         fitted->InitQuad();
 
-        const LocalPicture picture(mGray, *fitted, module);
+        const LocalPicture picture(mGrey, *fitted, module);
         if (picture.binary->empty()) return;
         picture.TakeIn(*fitted, vertices);
         const OVQuadEdges before = fitted->GetEdges();
@@ -138,7 +138,7 @@ private:
             area->moduleSize >= 0 ? area->moduleSize : area->GetEdges()[0].GetRealLength() / kModulesOfCode;
         const OVRef<LVX_CodeArea> fitted = area->Clone();
         fitted->ExpandQuad(MathUtils::truncate(kMargin * module));
-        const LocalPicture picture(mGray, *fitted, module);
+        const LocalPicture picture(mGrey, *fitted, module);
         if (picture.binary->empty()) return;
         picture.TakeIn(*fitted, area->GetVertices());
         fitted->sourceImage = picture.binary;
@@ -149,14 +149,14 @@ private:
         OVTransform::AddShiftToOperateMat(*toImage, -picture.origin.x, -picture.origin.y);
         const OVRef<LVX_CodeArea> mapped = TransformCodeAreaToImage(*fitted, toImage.get());
         if (!mapped) return;
-        mapped->imageWidth = mGray.GetCols();
-        mapped->imageHeight = mGray.GetRows();
+        mapped->imageWidth = mGrey.GetCols();
+        mapped->imageHeight = mGrey.GetRows();
         mapped->sourceImage = area->sourceImage;  // not the cut: the coordinates are those of the whole image
         area = mapped;
     }
 
     DP_CandidateBarcodeZones& mZones;
-    const OVMatrix& mGray;
+    const OVMatrix& mGrey;
     const LVX_DnnModel& mModels;
 };
 
@@ -164,12 +164,12 @@ private:
 
 void LocalizeCodeAreasByNeuralNetwork(DP_CandidateBarcodeZones& zones) {
     if (!zones.grayEnhanceStep || !zones.decoderRecord || !zones.decoderRecord->dnnModel || !zones.modeSetting) return;
-    const OVRef<OVMatrix> gray = zones.grayEnhanceStep->GetEntityData(false);
+    const OVRef<OVMatrix> grey = zones.grayEnhanceStep->GetEntityData(false);
     zones.InheritTransformMat(*zones.grayEnhanceStep);
     const std::vector<OVRef<LVX_LocalizationModelWrapper>> wrappers = GetLocalizationModels(zones);
-    if (!gray || gray->empty() || wrappers.empty()) return;
+    if (!grey || grey->empty() || wrappers.empty()) return;
 
-    const NetworkSearch search(zones, *gray);
+    const NetworkSearch search(zones, *grey);
     const auto candidates = zones.GetEntityData(false);
     for (const OVRef<LVX_CodeArea>& area : search.Locate(wrappers)) candidates->push_back(area);
     for (OVRef<LVX_CodeArea>& area : *candidates) {

@@ -40,12 +40,12 @@ bool CropZone(const OVMatrix& image, LVX_CodeArea& area, OVMatrix& out, OVMatrix
     return CropBarcodeRegion(&image, area, &out, kMarginByFormat, 0, operateMatrix, kUnscaled, kAngleTolerance);
 }
 
-bool CropAndBinarize(const OVMatrix& gray, LVX_CodeArea& area, float moduleSize, OVMatrix& out,
+bool CropAndBinarize(const OVMatrix& grey, LVX_CodeArea& area, float moduleSize, OVMatrix& out,
                      OVMatrix* operateMatrix) {
     constexpr float kBlockModules = 7.0f;
     constexpr int kLeastBlock = 3, kCompensation = 10;
     OVMatrix crop;
-    if (!CropZone(gray, area, crop, operateMatrix)) return false;
+    if (!CropZone(grey, area, crop, operateMatrix)) return false;
     const int block = std::max(static_cast<int>(kBlockModules * moduleSize + 0.5f), kLeastBlock);
     return OV_ImageProcess::BinImgWithFillInnerSpace(crop, out, block, block, kCompensation, false);
 }
@@ -72,12 +72,12 @@ OVRef<OVMatrix> CloseLowCode(const OVMatrix& picture, const OVMatrix& page, cons
 // The zone in a binary picture of its own; empty when it can't be cut out.
 OVMatrix DrawLinearZone(const LocatedImages& images, const LocalizedBarcodeObject& object, LVX_CodeArea& inRegion,
                         LVX_CodeArea& located) {
-    const OVRef<OVMatrix>& gray = images.fullScale.image;
-    const int scale = gray ? gray->GetCols() / images.binary->GetCols() : 1;
+    const OVRef<OVMatrix>& grey = images.fullScale.image;
+    const int scale = grey ? grey->GetCols() / images.binary->GetCols() : 1;
     const float moduleSize = inRegion.moduleSize;
     OVMatrix picture;
     if (!images.isReduced && scale > 1 && moduleSize > 0 && moduleSize < kLargeModule) {
-        CropAndBinarize(*gray, inRegion, moduleSize, picture, nullptr);
+        CropAndBinarize(*grey, inRegion, moduleSize, picture, nullptr);
         return picture;
     }
     const OVRef<OVSourceImageObject> source = object.GetSourceImageObject();
@@ -151,13 +151,13 @@ bool RejudgeMicroPdf417Area(const LVX_CodeAreaDecoder& decoder, const LocalizedB
     const int ratio = MathUtils::round(PerimeterOf(*inRegion) / PerimeterOf(*located));
     const float moduleSize = static_cast<float>(object.GetModuleSize());
     const bool isEnlarged = !images.isReduced && ratio >= 2;
-    const bool needsGray = isEnlarged && moduleSize > 0 && moduleSize < kLargeModule && images.fullScale.image;
+    const bool needsGrey = isEnlarged && moduleSize > 0 && moduleSize < kLargeModule && images.fullScale.image;
 
-    LVX_CodeArea& area = needsGray || (!images.isReduced && !isEnlarged) ? *inRegion : *located;
+    LVX_CodeArea& area = needsGrey || (!images.isReduced && !isEnlarged) ? *inRegion : *located;
     const OVRef<OVMatrix> toPicture = OVTransform::GetIdentityMatrix();
     const OVQuadPoints vertices = area.GetVertices();
     OVMatrix picture;
-    const bool isDrawn = needsGray
+    const bool isDrawn = needsGrey
                              ? CropAndBinarize(*images.fullScale.image, area, moduleSize, picture, toPicture.get())
                              : CropZone(*images.binary, area, picture, toPicture.get());
     if (!isDrawn || !CanBeJudged(picture)) return true;

@@ -13,6 +13,7 @@
 #include "pipeline/geometry_helpers.h"
 #include "pipeline/line_evenness.h"
 #include "platform/base/mathutils.h"
+#include "platform/imaging/ink.h"
 
 namespace orvane::lvx {
 namespace {
@@ -88,7 +89,7 @@ private:
     // The module size by the guards that the rows begin with.
     int EstimateModule() const {
         constexpr size_t kLeastRuns = 19, kGuardRuns = 6;
-        constexpr int kInk = 255, kStartRatio = 6, kStartModules = 8, kGuardModules = 10;
+        constexpr int kStartRatio = 6, kStartModules = 8, kGuardModules = 10;
         constexpr size_t kRunsOfRows[] = {21, 29, 37, 43, 51};  // MicroPDF417 and EAN/UPC
         if (HasModuleSize()) return static_cast<int>(mZone.moduleSize);
         const int module = static_cast<int>(0.025f * mZone.GetEdges()[1].GetRealLength());

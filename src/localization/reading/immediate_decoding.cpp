@@ -137,7 +137,7 @@ private:
         const bool isExact =
             std::find(std::begin(kExactFormats), std::end(kExactFormats), format) != std::end(kExactFormats);
         if (isExact || (format & BF_PHARMACODE) || barcode->GetConfidence() <= kLeastConfidence ||
-            mObject.text == const_cast<DecodeBarcodeObject*>(barcode)->GetRegionHashId()) {
+            mObject.decodedRegionId == const_cast<DecodeBarcodeObject*>(barcode)->GetRegionHashId()) {
             return Relation::kSamePlace;
         }
         if (barcode->GetArea() < kLeastArea || barcode->GetConfidence() < GetTrustedConfidence(mDecoder, format)) {

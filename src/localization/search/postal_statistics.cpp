@@ -4,6 +4,8 @@
 #include <array>
 #include <cmath>
 
+#include "pipeline/corner_measures.h"
+
 namespace orvane::lvx {
 namespace {
 
@@ -21,11 +23,9 @@ public:
           mCosine(std::fabs(std::cos(ToRadians(direction)))),
           mSine(std::sin(ToRadians(direction))),
           mBinWidth(binWidth) {
-        mLow = mHigh = points.front();
-        for (const OVPoint_<int>& p : points) {
-            mLow = {std::min(mLow.x, p.x), std::min(mLow.y, p.y)};
-            mHigh = {std::max(mHigh.x, p.x), std::max(mHigh.y, p.y)};
-        }
+        const PointBounds<int> box(points);
+        mLow = {box.left, box.top};
+        mHigh = {box.right, box.bottom};
         const double extent = (mHigh.y - mLow.y) * mCosine + (mHigh.x - mLow.x) * mSine;
         mCounts.resize(static_cast<size_t>(static_cast<float>(static_cast<int>(extent + 0.5)) / mBinWidth + 1));
     }

@@ -12,6 +12,7 @@
 #include "platform/base/mathutils.h"
 #include "platform/base/ovquad.h"
 #include "platform/imaging/image_line_set.h"
+#include "platform/imaging/ink.h"
 #include "platform/imaging/line_image_region.h"
 #include "platform/imaging/ov_blur.h"
 #include "platform/imaging/ov_threshold.h"
@@ -20,7 +21,7 @@
 namespace orvane::lvx {
 namespace {
 
-constexpr int kInk = 255, kPaper = 0, kAnyColour = 2;
+constexpr int kAnyColour = 2;
 
 int Rounded(float value) { return MathUtils::round(value); }
 

@@ -86,7 +86,7 @@ void DP_CandidateBarcodeZones::PrepareInputs() {
     switch (FindLocalizationMode(modeSetting->GetMode()).input) {
         case ZoneInput::kNone:
             break;
-        case ZoneInput::kEnhancedGray:
+        case ZoneInput::kEnhancedGrey:
             return compute(grayEnhanceStep);
         case ZoneInput::kBinaryImage:
             return compute(textureBinarizeStep);

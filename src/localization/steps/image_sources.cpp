@@ -28,8 +28,8 @@ GrayscaleImageEntry* FindOrAddEntry(std::vector<GrayscaleImageEntry>& entries, c
     return &entries.emplace_back(GrayscaleImageEntry{image, {}});
 }
 
-void AddTransformedImages(GrayscaleImageEntry& entry, const ParameterNodeBase& grayNode, LVX_CodeArea& area) {
-    for (ParameterNodeBase* node : grayNode.GetChildNodes()) {
+void AddTransformedImages(GrayscaleImageEntry& entry, const ParameterNodeBase& greyNode, LVX_CodeArea& area) {
+    for (ParameterNodeBase* node : greyNode.GetChildNodes()) {
         auto* transformedNode = dynamic_cast<PN_TransformedGrayscaleImage*>(node);
         const auto image = transformedNode ? transformedNode->GetData(&area, nullptr, false) : nullptr;
         if (!image || image->IsUserData()) continue;
@@ -56,16 +56,16 @@ void RegisterAreaImageSources(LVX_CodeAreaDecoder& decoder, LVX_CodeArea& area) 
         if (!full) full = scaled;
     }
     for (ParameterNodeBase* node : scaledNode->GetChildNodes()) {
-        auto* grayNode = dynamic_cast<PN_GrayscaleImage*>(node);
-        const auto gray = grayNode ? grayNode->GetData(&area, nullptr, false) : nullptr;
-        if (!gray) continue;
-        if (auto* entry = FindOrAddEntry(decoder.imageSourceSets[scale].grayscaleEntries, gray)) {
-            AddTransformedImages(*entry, *grayNode, area);
+        auto* greyNode = dynamic_cast<PN_GrayscaleImage*>(node);
+        const auto grey = greyNode ? greyNode->GetData(&area, nullptr, false) : nullptr;
+        if (!grey) continue;
+        if (auto* entry = FindOrAddEntry(decoder.imageSourceSets[scale].grayscaleEntries, grey)) {
+            AddTransformedImages(*entry, *greyNode, area);
         }
     }
 }
 
-ImageOfRegion GetGrayscaleImage(const LVX_CodeAreaDecoder& decoder) {
+ImageOfRegion GetGreyscaleImage(const LVX_CodeAreaDecoder& decoder) {
     for (Scale scale : {kFullScale, kWorkingScale}) {
         for (const GrayscaleImageEntry& entry : decoder.imageSourceSets[scale].grayscaleEntries) {
             const auto processor = entry.grayscaleImage ? entry.grayscaleImage->GetData(false) : nullptr;
@@ -77,7 +77,7 @@ ImageOfRegion GetGrayscaleImage(const LVX_CodeAreaDecoder& decoder) {
 
 void GetGrayscaleImageForArea(const LVX_CodeAreaDecoder& decoder, const LocalizedBarcodeObject& object,
                               OVRef<LVX_CodeArea>& areaInImage, OVRef<OVMatrix>& image, OVRef<OVMatrix>& transform) {
-    const ImageOfRegion found = GetGrayscaleImage(decoder);
+    const ImageOfRegion found = GetGreyscaleImage(decoder);
     if (found.image) {
         image = found.image;
         transform = found.transform;

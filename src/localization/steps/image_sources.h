@@ -17,7 +17,7 @@ struct ImageOfRegion {
 };
 
 // A grey image, at full scale if possible.
-ImageOfRegion GetGrayscaleImage(const LVX_CodeAreaDecoder& decoder);
+ImageOfRegion GetGreyscaleImage(const LVX_CodeAreaDecoder& decoder);
 // The same with the object's zone mapped into it; without an image through `transform`, which may be empty.
 void GetGrayscaleImageForArea(const LVX_CodeAreaDecoder& decoder, const LocalizedBarcodeObject& object,
                               OVRef<LVX_CodeArea>& areaInImage, OVRef<OVMatrix>& image, OVRef<OVMatrix>& transform);

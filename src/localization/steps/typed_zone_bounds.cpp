@@ -5,6 +5,7 @@
 #include "localization/steps/typed_zones_processor.h"
 #include "main/lvx_barcodezoneformatdetection/code_area_bound_detector.h"
 #include "main/lvx_barcodezoneformatdetection/edges/code_area_edge_set.h"
+#include "pipeline/corner_measures.h"
 #include "pipeline/geometry_helpers.h"
 #include "platform/base/mathutils.h"
 #include "platform/imaging/ov_image_process.h"
@@ -96,16 +97,16 @@ int DP_TypedBarcodeZones::GetBlockSizeFor(const LVX_CodeArea& area) const {
 }
 
 bool DP_TypedBarcodeZones::BinarizeZone(const LVX_CodeArea& area, const OV_Quad& zone, ZonePicture& picture) const {
-    const OVRef<OVMatrix> gray = transformedGrayStep ? transformedGrayStep->GetEntityData(true) : nullptr;
-    if (!gray || !binaryStep) return false;
+    const OVRef<OVMatrix> grey = transformedGrayStep ? transformedGrayStep->GetEntityData(true) : nullptr;
+    if (!grey || !binaryStep) return false;
     const int block = GetBlockSizeFor(area);
     picture.binary = MakeOVRefOfObject<OVMatrix>();
     picture.corners = zone.GetVertices();
-    return OV_ImageProcess::BinImgWithFillInnerSpace(*gray, *picture.binary, block, block,
+    return OV_ImageProcess::BinImgWithFillInnerSpace(*grey, *picture.binary, block, block,
                                                      binaryStep->GetMode()->GetThresholdCompensation(), false);
 }
 
-OVRef<OVMatrix> DP_TypedBarcodeZones::GetFullScaleGray(LVX_CodeArea& area) const {
+OVRef<OVMatrix> DP_TypedBarcodeZones::GetFullScaleGrey(LVX_CodeArea& area) const {
     if (decoderRecord) {
         area.InitOVRegionObject(
             MakeOVRefOfObject<OVRegionImageInfo>(
@@ -118,21 +119,20 @@ OVRef<OVMatrix> DP_TypedBarcodeZones::GetFullScaleGray(LVX_CodeArea& area) const
     }
     const OVRef<OVMatrix> colour = colourStep ? colourStep->GetEntityData(true) : nullptr;
     if (!colour || !grayStep || !transformedGrayStep) return {};
-    const OVRef<OVMatrix> gray = OV_ImageProcess::ConversionToGrayImageByMode(*grayStep->GetMode(), colour);
-    return gray ? OV_ImageProcess::GrayscaleTransformedImageByMode(*transformedGrayStep->GetMode(), gray) : nullptr;
+    const OVRef<OVMatrix> grey = OV_ImageProcess::ConversionToGrayImageByMode(*grayStep->GetMode(), colour);
+    return grey ? OV_ImageProcess::GrayscaleTransformedImageByMode(*transformedGrayStep->GetMode(), grey) : nullptr;
 }
 
 bool DP_TypedBarcodeZones::DrawZoneUpright(LVX_CodeArea& area, const OV_Quad& zone, float enlargement,
                                            ZonePicture& picture) const {
-    const OVRef<OVMatrix> gray = GetFullScaleGray(area);
-    if (!gray || !binaryStep) return false;
+    const OVRef<OVMatrix> grey = GetFullScaleGrey(area);
+    if (!grey || !binaryStep) return false;
     const OV_Quad atFullScale(Scaled(zone.GetVertices(), enlargement));
-    const auto meanOf = [&atFullScale](int edge) {
-        return (atFullScale.GetEdges()[edge].GetRealLength() + atFullScale.GetEdges()[edge + 2].GetRealLength()) / 2;
-    };
+    const OVQuadEdges& edges = atFullScale.GetEdges();
     OVMatrix upright;
-    if (!OV_ImageProcess::BarcodeImgNormalized(*gray, atFullScale.GetVertices(), upright, static_cast<int>(meanOf(0)),
-                                               static_cast<int>(meanOf(1)), &picture.fromFullScale, &picture.corners)) {
+    if (!OV_ImageProcess::BarcodeImgNormalized(
+            *grey, atFullScale.GetVertices(), upright, static_cast<int>(MeanLength(edges, 0)),
+            static_cast<int>(MeanLength(edges, 1)), &picture.fromFullScale, &picture.corners)) {
         return false;
     }
     const OV_BinarizationModeSetting& mode = *binaryStep->GetMode();

@@ -86,11 +86,11 @@ void DP_TypedBarcodeZones::CalcEntityData() {
     parent->RemoveAllItems();
 
     const auto info = MakeOVRefOfObject<OVRegionImageInfo>(zoneImage, GetValueOfTransMatFromOriginalImage());
-    const int grayscaleMode = decoderRecord ? decoderRecord->grayscaleTransformationMode : 0;
+    const int greyscaleMode = decoderRecord ? decoderRecord->grayscaleTransformationMode : 0;
     for (const CodeAreaUnits* units : {&accepted, &lowConfidence}) {
         for (const OVRef<LVXCodeAreaUnit>& unit : *units) {
             barcodes->push_back(MakeOVRefOfObject<LocalizedBarcodeObject>(*unit->codeArea, GetRemainingFormats(*this),
-                                                                          info, grayscaleMode));
+                                                                          info, greyscaleMode));
         }
     }
 }

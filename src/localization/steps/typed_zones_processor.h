@@ -49,7 +49,7 @@ private:
     struct ZonePicture;
     void EnsureZoneTransform();
     int GetBlockSizeFor(const LVX_CodeArea& area) const;
-    OVRef<OVMatrix> GetFullScaleGray(LVX_CodeArea& area) const;
+    OVRef<OVMatrix> GetFullScaleGrey(LVX_CodeArea& area) const;
     bool BinarizeZone(const LVX_CodeArea& area, const OV_Quad& zone, ZonePicture& picture) const;
     bool DrawZoneUpright(LVX_CodeArea& area, const OV_Quad& zone, float enlargement, ZonePicture& picture) const;
     bool ClassifyOnPicture(LVX_CodeArea& area, const ZonePicture& picture, float enlargement) const;

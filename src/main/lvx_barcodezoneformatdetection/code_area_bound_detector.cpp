@@ -5,14 +5,14 @@
 
 #include "pipeline/function_log.h"
 #include "platform/base/mathutils.h"
-#include "settings/barcode_format.h"
+#include "settings/linear_format_mask.h"
 #include "settings/mode_values.h"
 
 namespace orvane::lvx {
 
 void SetAllowedFromBarcodeFormat(uint64_t formats, BarcodeFormatContainer& container, bool isStatisticsZone) {
-    constexpr uint64_t kLinear = BF_ONED | BF_GS1_DATABAR_LIMITED | BF_CODE_32 | BF_PHARMACODE_ONE_TRACK |
-                                 BF_MATRIX_25 | BF_TELEPEN | BF_TELEPEN_NUMERIC | BF_NONSTANDARD_BARCODE;
+    constexpr uint64_t kLinear =
+        kLinearFormatMask | BF_GS1_DATABAR_LIMITED | BF_PHARMACODE_ONE_TRACK | BF_NONSTANDARD_BARCODE;
     struct Rule {
         uint64_t formats;
         uint32_t groups;

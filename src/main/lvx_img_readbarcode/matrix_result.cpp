@@ -14,8 +14,9 @@ constexpr float kLevelReference = 70;
 OVRef<Result> MakeMatrixResult(const DecoderResult& decoded, const std::vector<OVRef<ResultPoint>>& corners,
                                uint64_t format, int moduleSize, int width, int height, int orientation,
                                OVRef<OVArray<unsigned char>> extraBytes) {
-    auto result = orvane::MakeOVRefOfObject<Result>(decoded.getText(), decoded.getRawBytes(), std::move(extraBytes),
-                                                    corners, format, moduleSize, width, height, orientation);
+    auto result =
+        orvane::MakeOVRefOfObject<Result>(decoded.getText(), decoded.getRawBytes(), std::move(extraBytes), corners,
+                                          format, ResultSize{moduleSize, width, height, orientation});
     result->eciSegments = decoded.eciSegments;
     result->charsetRuns = decoded.charsetRuns;
     result->setMirroredSymbol(decoded.isMirroredSymbol());

@@ -6,12 +6,11 @@
 
 #include "matrix/aztec/aztec_sampler.h"
 #include "platform/base/mathutils.h"
+#include "platform/imaging/ink.h"
 #include "platform/imaging/ov_transform.h"
 
 namespace orvane::lvx {
 namespace {
-
-constexpr int kInk = 255, kPaper = 0;
 
 size_t CountWithoutLastPaper(const std::vector<SegmentInfo>& runs) {
     return runs.size() - (!runs.empty() && runs.back().colour == kPaper ? 1 : 0);

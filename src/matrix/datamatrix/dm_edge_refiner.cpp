@@ -8,6 +8,7 @@
 #include "matrix/datamatrix/dm_corner_detector.h"
 #include "matrix/datamatrix/dm_run_helpers.h"
 #include "platform/base/mathutils.h"
+#include "platform/imaging/ink.h"
 
 namespace orvane::lvx {
 
@@ -15,7 +16,6 @@ using matrixcore::ResultPoint;
 
 namespace {
 
-constexpr uint8_t kInk = 255, kPaper = 0;
 constexpr int kPositions = 17, kStart = 8;
 
 // Places of a side in parallel steps: before kStart those outside a clockwise quad.

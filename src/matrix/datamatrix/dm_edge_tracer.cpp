@@ -5,6 +5,7 @@
 #include "matrix/datamatrix/dm_run_helpers.h"
 #include "matrix/datamatrix/dm_sizes.h"
 #include "matrix/datamatrix/dm_timing_helpers.h"
+#include "pipeline/corner_measures.h"
 #include "platform/base/mathutils.h"
 
 namespace orvane::lvx {
@@ -31,10 +32,7 @@ struct TimingSide {
 // Moves a side that couldn't be walked to a better parallel. With the other side missing too, the modules that show
 // there count more than the expected ones. False when there are no regular modules nearby.
 bool RecoverSide(TimingSide& side, bool otherIsWalked, float moduleSize, LVXSamplerResult& result) {
-    const auto pixel = [](const ResultPoint& point) {
-        return OVPoint_<int>(MathUtils::truncate(point.getX()), MathUtils::truncate(point.getY()));
-    };
-    OV_LineSegmentEnhanced line(pixel(*side.from), pixel(*side.to));
+    OV_LineSegmentEnhanced line(ToPixel(*side.from), ToPixel(*side.to));
     int modules = 0;
     if (!ChooseTimingProbeLine(side.image, line, moduleSize, modules)) return false;
     for (const auto& [point, vertex] : {std::pair{&side.from, 0}, {&side.to, 1}}) {

@@ -12,6 +12,7 @@
 #include "matrix/datamatrix/dm_sizes.h"
 #include "matrix/datamatrix/dm_timing_helpers.h"
 #include "matrix/datamatrix/dm_version.h"
+#include "pipeline/corner_measures.h"
 #include "platform/base/mathutils.h"
 
 namespace orvane::lvx {
@@ -32,10 +33,6 @@ struct StartingCorners {
     std::array<OVPoint_<int>, 4> points;  // top left, top right, bottom left, bottom right
     int columns = 0, rows = 0;
 };
-
-OVPoint_<int> ToPixel(const ResultPoint& point) {
-    return {MathUtils::truncate(point.getX()), MathUtils::truncate(point.getY())};
-}
 
 // Without a symbol in sight the code area's own corners have to do.
 std::optional<StartingCorners> FindStartingCorners(const DMSampler& sampler, const LVX_CodeArea& codeArea,

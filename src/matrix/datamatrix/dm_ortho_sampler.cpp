@@ -13,6 +13,7 @@
 #include "oned/rows/run_profile_helpers.h"
 #include "platform/base/mathutils.h"
 #include "platform/base/ovlog.h"
+#include "platform/imaging/ink.h"
 #include "platform/imaging/probe_line.h"
 
 namespace orvane::lvx {
@@ -22,7 +23,6 @@ using matrixcore::ResultPoint;
 namespace {
 
 enum Edge { kTop, kRight, kBottom, kLeft };  // the first two are the timing sides
-constexpr int kInk = 255;
 
 // Counts the modules of a located symbol and checks them. Works on its own copy of the code area.
 class ModuleGridLocator {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "pipeline/corner_measures.h"
 #include "platform/base/infiniteline.h"
 #include "platform/base/mathutils.h"
 
@@ -54,7 +55,7 @@ OVPoint_<int> ClampIntoImage(const OVMatrix& image, const OVPoint_<int>& point) 
 }
 
 OVPoint_<int> ClampIntoImage(const OVMatrix& image, const ResultPoint& point) {
-    return ClampIntoImage(image, OVPoint_<int>{MathUtils::truncate(point.getX()), MathUtils::truncate(point.getY())});
+    return ClampIntoImage(image, ToPixel(point));
 }
 
 bool IsInsideImage(const OVMatrix& image, const ResultPoint& point) {

@@ -4,13 +4,12 @@
 #include "matrix/datamatrix/dm_run_helpers.h"
 #include "matrix/datamatrix/dm_sampler.h"
 #include "matrix/datamatrix/dm_sizes.h"
+#include "platform/imaging/ink.h"
 
 namespace orvane::lvx {
 namespace {
 
 using matrixcore::ResultPoint;
-
-constexpr uint8_t kInk = 255, kPaper = 0;
 
 TEST(DataMatrixSizes, SettingsDecideWhichSizesAreTaken) {
     struct Case {

@@ -5,11 +5,10 @@
 #include "matrix/datamatrix/dm_corner_detector.h"
 #include "matrix/datamatrix/dm_run_helpers.h"
 #include "platform/base/mathutils.h"
+#include "platform/imaging/ink.h"
 
 namespace orvane::lvx {
 namespace {
-
-constexpr uint8_t kInk = 255;
 
 // The image as lines that run along one side of the symbol: rows for top and bottom, columns for left and right.
 struct SideLines {

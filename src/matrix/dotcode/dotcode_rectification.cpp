@@ -8,13 +8,13 @@
 #include "matrix/datamatrix/dm_run_helpers.h"
 #include "matrix/dotcode/dotcode_sampler.h"
 #include "platform/base/mathutils.h"
+#include "platform/imaging/ink.h"
 #include "platform/imaging/ov_transform.h"
 #include "platform/imaging/probe_line.h"
 
 namespace orvane::lvx {
 namespace {
 
-constexpr int kInk = 255;
 using Runs = OV_BinaryImageProbeLine::SegmentVec;
 
 Runs ProbeLine(const OVMatrix& binary, const OVPoint_<int>& a, const OVPoint_<int>& b) {

@@ -8,12 +8,13 @@
 #include "pipeline/geometry_helpers.h"
 #include "platform/base/mathutils.h"
 #include "platform/imaging/contour.h"
+#include "platform/imaging/ink.h"
 #include "platform/imaging/probe_line.h"
 
 namespace orvane::lvx {
 namespace {
 
-constexpr int kInk = 255, kAnyColour = 2;
+constexpr int kAnyColour = 2;
 using Runs = OV_BinaryImageProbeLine::SegmentVec;
 
 OV_BinaryImageProbeLine MakeProbe(const OVMatrix& image, const OVPoint_<int>& a, const OVPoint_<int>& b, bool hasSpecks,

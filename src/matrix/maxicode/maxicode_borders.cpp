@@ -11,12 +11,11 @@
 #include "platform/base/mathutils.h"
 #include "platform/base/ovlinesegment.h"
 #include "platform/base/ovlinesegmentalgorithm.h"
+#include "platform/imaging/ink.h"
 #include "platform/imaging/ov_transform.h"
 
 namespace orvane::lvx {
 namespace {
-
-constexpr int kInk = 255;
 
 // What a line across the whole picture shows.
 class LineProbe {

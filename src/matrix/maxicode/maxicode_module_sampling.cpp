@@ -8,6 +8,7 @@
 
 #include "matrix/maxicode/maxicode_decoder.h"
 #include "platform/base/mathutils.h"
+#include "platform/imaging/ink.h"
 
 namespace orvane::lvx {
 namespace {
@@ -16,8 +17,6 @@ using matrixcore::BitMatrix;
 using matrixcore::ResultPoint;
 using matrixcore::maxicode::kColumns;
 using matrixcore::maxicode::kRows;
-
-constexpr int kInk = 255;
 
 bool HasModule(int column, int row) { return row % 2 == 0 || column + 1 < kColumns; }
 

@@ -4,8 +4,8 @@
 #include <iterator>
 #include <optional>
 
-#include "oned/characters/format_families.h"
 #include "oned/characters/fragment_decoder.h"
+#include "oned/characters/linear_formats.h"
 #include "oned/characters/width_scoring.h"
 #include "oned/oned_decoder_base.h"
 #include "oned/rows/edge_view.h"

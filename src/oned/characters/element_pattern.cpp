@@ -1,6 +1,5 @@
 #include "oned/characters/element_pattern.h"
 
-#include <algorithm>
 #include <utility>
 
 namespace orvane::lvx {
@@ -18,16 +17,13 @@ OV_LineSegmentEnhanced GetInkSpan(const std::vector<SegmentInfo>& runs) {
     return {{first.startX, first.startY}, {last.endX, last.endY}};
 }
 
-ElementPattern::ElementPattern(std::vector<SegmentInfo> elements) : mElements(std::move(elements)), mSorted(mElements) {
-    std::stable_sort(mSorted.begin(), mSorted.end(),
-                     [](const SegmentInfo& a, const SegmentInfo& b) { return a.length > b.length; });
-}
+ElementPattern::ElementPattern(std::vector<SegmentInfo> elements) : mElements(std::move(elements)) {}
 
 int ElementPattern::CompareTo(const ElementPattern& other, float countTolerance) const {
     constexpr float kWidthTolerance = 0.2f;
     if (mElements.empty() || other.mElements.empty()) return 0;
-    return OV_BinaryImageProbeLine::GetSimilarityScoreForSegmet(mElements, other.mElements, mSorted, other.mSorted,
-                                                                countTolerance, kWidthTolerance, 2, false, false);
+    return OV_BinaryImageProbeLine::GetSimilarityScoreForSegmet(mElements, other.mElements, countTolerance,
+                                                                kWidthTolerance, 2);
 }
 
 }  // namespace orvane::lvx

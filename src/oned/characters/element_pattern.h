@@ -23,7 +23,7 @@ public:
     int CompareTo(const ElementPattern& other, float countTolerance = 0.25f) const;
 
 private:
-    std::vector<SegmentInfo> mElements, mSorted;  // in line order; longest first
+    std::vector<SegmentInfo> mElements;
 };
 
 }  // namespace orvane::lvx

@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <numeric>
 
+#include "oned/characters/linear_formats.h"
 #include "oned/oned_decoder_base.h"
 #include "oned/rows/edge_view.h"
 #include "oned/rows/run_profile_helpers.h"
@@ -403,11 +404,7 @@ int ScoreWindowAgainstRow(OnedFragmentContext& context, const int* widths, int r
     if (!params.patternTable || row < 0 || row >= params.patternCount || count < 1) return 0;
 
     const uint64_t format = context.options->format;
-    const int characterModules = format == BF_CODE_128       ? 11
-                                 : format == BF_CODE_93      ? 9
-                                 : format == BF_MSI_CODE     ? 12
-                                 : (format & kEanUpcFormats) ? 7
-                                                             : 0;
+    const int characterModules = EntryOf(format & kEanUpcFormats ? uint64_t(BF_EAN_13) : format).characterModules;
     if (characterModules > 0) {
         context.options->moduleWidth = std::accumulate(widths, widths + count, 0) / characterModules;
     }

@@ -308,7 +308,7 @@ OVRef<matrixcore::Result> LVXPatchCodeDecoder::Decode() {
     StringToByteArray(name, bytes);
     auto result = MakeOVRefOfObject<matrixcore::Result>(
         name, std::move(bytes), MakeOVRefOfObject<OVArray<unsigned char>>(0), ToResultPoints(*corners), mBarcodeFormat,
-        static_cast<int>(verdict->module), mSource.image->GetCols(), mSource.image->GetRows(), 0);
+        matrixcore::ResultSize{static_cast<int>(verdict->module), mSource.image->GetCols(), mSource.image->GetRows()});
     result->setConfidence(std::min(verdict->confidence, kMostConfidence));
     result->setModuleMatrix(WidthsToBitMatrix(widths));
     result->setModuleWidths(widths);

@@ -238,8 +238,9 @@ private:
         StringToByteArray(text, bytes);
         auto result = MakeOVRefOfObject<matrixcore::Result>(
             text, std::move(bytes), MakeOVRefOfObject<OVArray<unsigned char>>(0), ToResultPoints(GetCorners(reverse)),
-            BF_PHARMACODE_ONE_TRACK, MathUtils::round(mSource.area->moduleSize), MeanEdgeLength(0, 2),
-            MeanEdgeLength(1, 3), GetScanAngle(reverse));
+            BF_PHARMACODE_ONE_TRACK,
+            matrixcore::ResultSize{MathUtils::round(mSource.area->moduleSize), MeanEdgeLength(0, 2),
+                                   MeanEdgeLength(1, 3), GetScanAngle(reverse)});
         result->setConfidence(confidence);
         result->setModuleWidths(bars);
         std::vector<int> elements;  // as they are printed

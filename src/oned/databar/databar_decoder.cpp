@@ -93,8 +93,9 @@ OVRef<matrixcore::Result> LVXDatabarDecoder::ReadResult(bool reverse, const Symb
     if (moduleSize * fullHeight.leastHeight > std::abs(corners[0].y - corners[3].y)) mBarcodeFormat = flatFormat;
     if (mBarcodeFormat == BF_GS1_DATABAR_OMNIDIRECTIONAL && !AgreesWithRows(*this, corners)) return {};
 
-    const LinearResultShape shape{ToResultPoints(corners), MathUtils::round(static_cast<float>(moduleSize)),
-                                  mSource.area->imageWidth, mSource.area->imageWidth, GetScanAngle(reverse)};
+    const LinearResultShape shape{ToResultPoints(corners),
+                                  {MathUtils::round(static_cast<float>(moduleSize)), mSource.area->imageWidth,
+                                   mSource.area->imageWidth, GetScanAngle(reverse)}};
     OVRef<matrixcore::Result> result = MakeLinearResult(*this, text, shape);
     AdjustPatternScore(*this, text.score, text.moduleCounts);
     result->setConfidence(text.score);

@@ -163,9 +163,9 @@ OVRef<matrixcore::Result> LVXMultiStateBarcodeDecoderBase::MakeResult(const Mult
     if (IsHalfTurn(angle) != reading.isUpsideDown) angle = (angle + 180) % 360;
     auto rawBytes = MakeOVRefOfObject<OVArray<unsigned char>>(static_cast<std::ptrdiff_t>(rawText.size()));
     std::copy(rawText.begin(), rawText.end(), rawBytes->data());
-    auto result = MakeOVRefOfObject<matrixcore::Result>(reading.text, std::move(rawBytes),
-                                                        MakeOVRefOfObject<OVArray<unsigned char>>(0), points,
-                                                        uint64_t{0}, moduleSize, width, height, angle);
+    auto result = MakeOVRefOfObject<matrixcore::Result>(
+        reading.text, std::move(rawBytes), MakeOVRefOfObject<OVArray<unsigned char>>(0), points, uint64_t{0},
+        matrixcore::ResultSize{moduleSize, width, height, angle});
     result->format = reading.format;
     result->setConfidence(CombineBarConfidences(confidences));
     constexpr int kBitsOfState = 32;

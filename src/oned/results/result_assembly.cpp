@@ -61,9 +61,9 @@ OVRef<matrixcore::Result> MakeLinearResult(LVXOnedDecoderBase& decoder, const Se
                                            const LinearResultShape& shape) {
     constexpr uint64_t kWithEndCharacters = BF_CODE_39 | BF_CODE_93 | BF_CODABAR | BF_CODE_39_EXTENDED;
     constexpr size_t kLeastUnits = 4;
-    auto result = MakeOVRefOfObject<matrixcore::Result>(
-        text.text, MakeRawBytes(decoder.mBarcodeFormat, text), MakeOVRefOfObject<OVArray<unsigned char>>(0),
-        shape.corners, decoder.mBarcodeFormat, shape.moduleSize, shape.width, shape.height, shape.angle);
+    auto result = MakeOVRefOfObject<matrixcore::Result>(text.text, MakeRawBytes(decoder.mBarcodeFormat, text),
+                                                        MakeOVRefOfObject<OVArray<unsigned char>>(0), shape.corners,
+                                                        decoder.mBarcodeFormat, shape.size);
     if (decoder.mHasCustomPatterns) result->format = BF_NONSTANDARD_BARCODE;
     result->decoderFlag = text.flag;
     result->setModuleMatrix(decoder.WidthsToBitMatrix(CountsOfMatrix(decoder.mBarcodeFormat, text.moduleCounts)));
@@ -84,7 +84,7 @@ OVRef<matrixcore::Result> MakeScanLineResult(LVXOnedDecoderBase& decoder, const 
     constexpr uint64_t kScoredByText = BF_CODE_128 | kEanUpcFormats;
     constexpr float kMostConfidence = 100;
     const LVX_CodeArea* area = decoder.mSource.area;
-    const LinearResultShape shape{{}, area ? MathUtils::round(area->moduleSize) : 1, lineLength, lineLength, 0};
+    const LinearResultShape shape{{}, {area ? MathUtils::round(area->moduleSize) : 1, lineLength, lineLength}};
     OVRef<matrixcore::Result> result = MakeLinearResult(decoder, text, shape);
     const float factor = decoder.mBarcodeFormat & kScoredByText ? 1 : decoder.mConfidenceFactor;
     result->setConfidence(static_cast<int>(std::min(text.score * factor, kMostConfidence)));
@@ -176,10 +176,10 @@ OVRef<matrixcore::Result> LVXOnedDecoder::DecodeRowPatterns(bool reverse) {
     const auto meanLength = [&corners](int a, int b, int c, int d) {
         return static_cast<int>((corners[a].DistanceTo(corners[b]) + corners[c].DistanceTo(corners[d])) * 0.5f);
     };
-    LinearResultShape shape{ToResultPoints(corners), 0, meanLength(0, 1, 2, 3), meanLength(0, 3, 1, 2),
-                            GetScanAngle(reverse)};
+    LinearResultShape shape{ToResultPoints(corners),
+                            {0, meanLength(0, 1, 2, 3), meanLength(0, 3, 1, 2), GetScanAngle(reverse)}};
     mBarcodeFormat = FormatOfText(*this, text.text);
-    shape.moduleSize = FindModuleSize(*this, shape.width, text.moduleCounts);
+    shape.size.moduleSize = FindModuleSize(*this, shape.size.width, text.moduleCounts);
 
     OVRef<matrixcore::Result> result = MakeLinearResult(*this, text, shape);
     std::erase(result->text, kGroupSeparator);  // the raw bytes keep it

@@ -22,7 +22,7 @@ OVQuadPoints LocateCornersInImage(LVXOnedDecoderBase& decoder, int elementCount,
 
 struct LinearResultShape {
     std::vector<OVRef<matrixcore::ResultPoint>> corners;
-    int moduleSize = 0, width = 0, height = 0, angle = 0;
+    matrixcore::ResultSize size;
 };
 // With the modules, check characters and start and stop characters of the code.
 OVRef<matrixcore::Result> MakeLinearResult(LVXOnedDecoderBase& decoder, const SequenceText& text,

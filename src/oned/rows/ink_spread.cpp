@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "oned/characters/format_families.h"
+#include "oned/characters/linear_formats.h"
 #include "oned/oned_decoder_base.h"
 #include "oned/rows/width_estimates.h"
 

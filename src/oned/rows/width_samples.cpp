@@ -4,7 +4,7 @@
 #include <cstdlib>
 #include <utility>
 
-#include "oned/characters/format_families.h"
+#include "oned/characters/linear_formats.h"
 #include "oned/oned_decoder_base.h"
 #include "oned/rows/width_estimates.h"
 

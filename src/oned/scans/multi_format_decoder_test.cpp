@@ -23,7 +23,7 @@ Entries ScoreZoneBy(const Specifications& specifications, testing::LinearZone& z
                     uint32_t groups) {
     Entries entries;
     bool isBanded = false;
-    DecodeOnedMultiFormat(entries, {}, &zone.area, &specifications, zone.binary,
+    DecodeOnedMultiFormat(entries, {&zone.area, zone.binary}, {}, &specifications,
                           BarcodeFormatContainer(static_cast<int>(groups)), requested, isBanded);
     return entries;
 }

@@ -95,19 +95,19 @@ int MeanLineLength(const LVXOnedDecoderBase::Rows& rows) {
 
 // The zone's edges move onto the code. Without a zone the line is all there is.
 LinearResultShape MakeShape(LVXOnedDecoderBase& decoder, const OVQuadPoints& corners, bool reverse) {
-    LinearResultShape shape{ToResultPoints(corners), static_cast<int>(decoder.GetAverageWidthSample(0)),
-                            decoder.mScanLength, 1, 0};
+    LinearResultShape shape{ToResultPoints(corners),
+                            {static_cast<int>(decoder.GetAverageWidthSample(0)), decoder.mScanLength, 1}};
     LVX_CodeArea* area = decoder.mSource.area;
     if (!area) return shape;
     area->SetVertices(corners);
     const OVQuadEdges& edges = area->GetEdges();
-    shape.width = MathUtils::round(edges[0].GetRealLength() + edges[2].GetRealLength()) / 2;
-    shape.height = MathUtils::round(edges[1].GetRealLength() + edges[3].GetRealLength()) / 2;
-    shape.angle = decoder.GetScanAngle(reverse);
+    shape.size.width = MathUtils::round(edges[0].GetRealLength() + edges[2].GetRealLength()) / 2;
+    shape.size.height = MathUtils::round(edges[1].GetRealLength() + edges[3].GetRealLength()) / 2;
+    shape.size.orientation = decoder.GetScanAngle(reverse);
     const uint64_t format = decoder.mBarcodeFormat;
-    shape.moduleSize = MathUtils::round(format == BF_GS1_DATABAR_LIMITED
-                                            ? area->moduleSize
-                                            : decoder.GetAverageWidthSample(format == BF_INDUSTRIAL_25 ? 1 : 0));
+    shape.size.moduleSize = MathUtils::round(format == BF_GS1_DATABAR_LIMITED
+                                                 ? area->moduleSize
+                                                 : decoder.GetAverageWidthSample(format == BF_INDUSTRIAL_25 ? 1 : 0));
     return shape;
 }
 

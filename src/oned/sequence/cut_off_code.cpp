@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <vector>
 
+#include "oned/characters/linear_formats.h"
 #include "oned/oned_decoder_base.h"
 #include "oned/rows/picture_end.h"
 
@@ -15,17 +16,8 @@ using Elements = std::vector<SegmentInfo>;
 
 // Elements from one character to the next, of ITF from one pair to the next. 0 = the ends don't look like characters.
 int PitchOf(uint64_t format) {
-    switch (format) {
-        case BF_MATRIX_25:
-            return 6;
-        case BF_MSI_CODE:
-            return 8;
-        case BF_INDUSTRIAL_25:
-        case BF_ITF:
-            return 10;
-        default:
-            return 0;
-    }
+    constexpr uint64_t kEndingLikeCharacters = BF_MATRIX_25 | BF_MSI_CODE | BF_INDUSTRIAL_25 | BF_ITF;
+    return format & kEndingLikeCharacters ? EntryOf(format).characterElements : 0;
 }
 
 // The bar that begins next to a place on the row; -1 when the row has no bar.

@@ -36,7 +36,7 @@ DP_DeformationResistedBarcodeImage::DP_DeformationResistedBarcodeImage(const DP_
     SetEntityData(info);
 }
 
-bool DP_DeformationResistedBarcodeImage::FetchGrayImage(bool inheritTransform) {
+bool DP_DeformationResistedBarcodeImage::FetchGreyImage(bool inheritTransform) {
     if (grayImage) return true;
     const OVRef<DP_GrayTransformImage> parent = GetParentProcessor();
     if (!parent) return false;
@@ -46,7 +46,7 @@ bool DP_DeformationResistedBarcodeImage::FetchGrayImage(bool inheritTransform) {
 }
 
 void DP_DeformationResistedBarcodeImage::CalcEntityData() {
-    if (!localizedBarcode || !FetchGrayImage(true)) return;
+    if (!localizedBarcode || !FetchGreyImage(true)) return;
     if (!localizedBarcode->scanRunLists.empty() || localizedBarcode->dpmBinaryImage) {
         TakeLocatedImage();
     } else {
@@ -67,7 +67,7 @@ void DP_DeformationResistedBarcodeImage::TakeLocatedImage() {
 }
 
 void DP_DeformationResistedBarcodeImage::PrepareCodeImage() {
-    const OVRef<LVX_CodeArea> codeArea = MapZoneToGrayImage();
+    const OVRef<LVX_CodeArea> codeArea = MapZoneToGreyImage();
     if (!codeArea) return;
     const auto info = MakeOVRefOfObject<LVXCodeAreaInfo>(nullptr, codeArea, grayImage, localizedBarcode,
                                                          MakeOVRefOfObject<OVMatrix>(*GetTransformMatFromSection()));
@@ -81,13 +81,13 @@ void DP_DeformationResistedBarcodeImage::PrepareCodeImage() {
     SetEntityData(info);
 }
 
-OVRef<LVX_CodeArea> DP_DeformationResistedBarcodeImage::MapZoneToGrayImage() {
-    const OVRef<OVMatrix> regionToGray = GetTransformMatFromSection();
+OVRef<LVX_CodeArea> DP_DeformationResistedBarcodeImage::MapZoneToGreyImage() {
+    const OVRef<OVMatrix> regionToGrey = GetTransformMatFromSection();
     if (localizedBarcode->localizationMode != LM_ONED_FAST_SCAN) {
-        return TransformCodeAreaToImage(*localizedBarcode, regionToGray.get());
+        return TransformCodeAreaToImage(*localizedBarcode, regionToGrey.get());
     }
     const OVRef<LVX_CodeArea> codeArea = localizedBarcode->LVX_CodeArea::Clone();
-    codeArea->SetVertices(OVTransform::CalOperatePts(codeArea->GetVertices(), regionToGray.get()));
+    codeArea->SetVertices(OVTransform::CalOperatePts(codeArea->GetVertices(), regionToGrey.get()));
     return codeArea;
 }
 
@@ -114,7 +114,7 @@ bool DP_DeformationResistedBarcodeImage::CutOutCode(LVXCodeAreaInfo& info) {
 
 int DP_DeformationResistedBarcodeImage::SetEntityFromBarcode(const CDeformationResistedBarcode& barcode,
                                                              const double matrix[9]) {
-    if (!FetchGrayImage(false)) return EC_NULL_ARGUMENT;
+    if (!FetchGreyImage(false)) return EC_NULL_ARGUMENT;
     const auto image = MakeOVRefOfObject<OVMatrix>();
     if (const int code = image->GetMatrixByCImageData(*barcode.GetImageData())) return code;
 

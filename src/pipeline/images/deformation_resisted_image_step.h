@@ -29,10 +29,10 @@ protected:
     void CalcEntityData() override;
 
 private:
-    bool FetchGrayImage(bool inheritTransform);
+    bool FetchGreyImage(bool inheritTransform);
     void TakeLocatedImage();
     void PrepareCodeImage();
-    OVRef<LVX_CodeArea> MapZoneToGrayImage();
+    OVRef<LVX_CodeArea> MapZoneToGreyImage();
     bool StraightenCode(LVXCodeAreaInfo& info);
     bool CutOutCode(LVXCodeAreaInfo& info);
 

@@ -6,6 +6,7 @@
 
 #include "pipeline/geometry_helpers.h"
 #include "platform/base/mathutils.h"
+#include "platform/imaging/ink.h"
 #include "platform/imaging/ov_threshold.h"
 #include "platform/imaging/probe_line.h"
 
@@ -16,7 +17,6 @@ namespace {
 constexpr int kLeastScore = 41;
 constexpr int kSureReliability = 40;
 constexpr int kEstimateScore = 100;
-constexpr int kInk = 255;
 constexpr int kFanSize = 5, kFanMiddle = 2;
 
 int Next(int vertex) { return (vertex + 1) % 4; }

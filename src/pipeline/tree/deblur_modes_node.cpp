@@ -20,20 +20,12 @@ std::string HashOfModes(std::vector<DeblurModeSetting>& modes) {
 }  // namespace
 
 PN_DeblurModes::PN_DeblurModes(OVParameterTree* tree, PN_ScaleBarcodeImage* parent,
-                               const std::vector<DeblurModeSetting>& modes,
-                               const std::vector<LVX_BarcodeFormatSpecification*>* formatSpecifications,
-                               uint64_t formatIds, int maxThreads, int returnZoneClarity, const std::string& tag,
-                               LVX_BarcodeReaderTaskSetting* taskSetting)
-    : OVDelayObj(IRUT_DECODED_BARCODES, tree, parent),
-      deblurModes(modes),
-      formatSpecifications(formatSpecifications),
-      formatIds(formatIds),
-      maxThreads(maxThreads),
-      returnZoneClarity(returnZoneClarity),
-      taskSetting(taskSetting) {
+                               const std::vector<DeblurModeSetting>& modes, const ZoneDecodingRequest& request,
+                               const std::string& tag)
+    : OVDelayObj(IRUT_DECODED_BARCODES, tree, parent), deblurModes(modes), request(request) {
     std::string names;
-    if (formatSpecifications) {
-        for (const LVX_BarcodeFormatSpecification* specification : *formatSpecifications) {
+    if (request.formatSpecifications) {
+        for (const LVX_BarcodeFormatSpecification* specification : *request.formatSpecifications) {
             names += specification->GetName();
         }
     }
@@ -48,13 +40,13 @@ OVRef<DW_Base> PN_DeblurModes::CalcData(const std::string& hashId, OVRegionObjec
     auto* localizedBarcode = dynamic_cast<LocalizedBarcodeObject*>(region);
     if (!GetParentNode() || !localizedBarcode) return nullptr;
     const auto unit = MakeStepUnit<DW_DeblurModes>(hashId, region);
-    unit->formats = formatIds & localizedBarcode->remainingFormats;
-    unit->returnZoneClarity = returnZoneClarity;
+    unit->formats = request.formatIds & localizedBarcode->remainingFormats;
+    unit->returnZoneClarity = request.returnZoneClarity;
     unit->deblurLevel = kDeblurLevel;
-    unit->maxThreads = maxThreads;
-    unit->formatSpecifications = formatSpecifications;
+    unit->maxThreads = request.maxThreads;
+    unit->formatSpecifications = request.formatSpecifications;
     unit->deblurModes = &deblurModes;
-    unit->taskSetting = taskSetting;
+    unit->taskSetting = request.taskSetting;
     unit->parentNode = static_cast<PN_ScaleBarcodeImage*>(GetParentNode());
     unit->localizedBarcode = localizedBarcode;
     unit->codeAreaInfo = MakeOVRefOfObject<LVXCodeAreaInfo>(

@@ -12,24 +12,27 @@
 
 namespace orvane::lvx {
 
+// What a task asks of the decoding of its zones, whichever way they were prepared.
+struct ZoneDecodingRequest {
+    const std::vector<LVX_BarcodeFormatSpecification*>* formatSpecifications;
+    uint64_t formatIds;
+    int maxThreads = 1;
+    int returnZoneClarity = 0;
+    LVX_BarcodeReaderTaskSetting* taskSetting = nullptr;
+};
+
 // Last step of the decoding tree: tries one way after another of preparing and decoding a localized barcode.
 class PN_DeblurModes : public OVDelayObj<DW_DeblurModes, PN_ScaleBarcodeImage> {
 public:
     PN_DeblurModes(OVParameterTree* tree, PN_ScaleBarcodeImage* parent, const std::vector<DeblurModeSetting>& modes,
-                   const std::vector<LVX_BarcodeFormatSpecification*>* formatSpecifications, uint64_t formatIds,
-                   int maxThreads, int returnZoneClarity, const std::string& tag,
-                   LVX_BarcodeReaderTaskSetting* taskSetting);
+                   const ZoneDecodingRequest& request, const std::string& tag);
     OVRef<DW_Base> CalcData(const std::string& hashId, OVRegionObject* region, void* extra) override;
     void SetRequiredData(OVRegionObject* region, void* extra, DW_Base* wrapper) override;
     void PrepareParentData(OVRegionObject*, void*) override {}  // the loop asks for the scaled image when it needs it
 
 private:
     std::vector<DeblurModeSetting> deblurModes;
-    const std::vector<LVX_BarcodeFormatSpecification*>* const formatSpecifications;
-    const uint64_t formatIds;
-    const int maxThreads;
-    const int returnZoneClarity;
-    LVX_BarcodeReaderTaskSetting* const taskSetting;
+    const ZoneDecodingRequest request;
 };
 
 }  // namespace orvane::lvx

@@ -86,8 +86,8 @@ void DW_CandidateBarcodeZones::PrepareInputData() {
     switch (FindLocalizationMode(modeSetting->GetMode()).input) {
         case ZoneInput::kNone:
             break;
-        case ZoneInput::kEnhancedGray:
-            return compute(enhancedGray.get());
+        case ZoneInput::kEnhancedGrey:
+            return compute(enhancedGrey.get());
         case ZoneInput::kBinaryImage:
             return compute(textureRemovedBinary.get());
         case ZoneInput::kContours:
@@ -105,8 +105,8 @@ void DW_CandidateBarcodeZones::CreateData() {
     const auto processor = MakeOVRefOfObject<DP_CandidateBarcodeZones>(lineStep, modeSetting, formatIds, taskSetting);
     processor->contourStep = ProcessorOf(contours);
     processor->textFilterStep = ProcessorOf(textRemoved);
-    processor->textureEnhanceStep = ProcessorOf(textureRemovedGray);
-    processor->grayEnhanceStep = ProcessorOf(enhancedGray);
+    processor->textureEnhanceStep = ProcessorOf(textureRemovedGrey);
+    processor->grayEnhanceStep = ProcessorOf(enhancedGrey);
     processor->textureBinarizeStep = ProcessorOf(textureRemovedBinary);
     processor->binarizationSetting = binarizationSetting;
     if (decoderRecord) {
@@ -118,8 +118,8 @@ void DW_CandidateBarcodeZones::CreateData() {
 
     contours.Reset();
     textRemoved.Reset();
-    textureRemovedGray.Reset();
-    enhancedGray.Reset();
+    textureRemovedGrey.Reset();
+    enhancedGrey.Reset();
     textureRemovedBinary.Reset();
     binarizationSetting = nullptr;
 }
@@ -175,8 +175,8 @@ void DW_TypedBarcodeZones::CreateData() {
     const auto processor = MakeOVRefOfObject<DP_TypedBarcodeZones>(candidates->GetData(false), formatIds, taskSetting);
     processor->sourceImage = sourceImage;
     processor->colourStep = ProcessorOf(colour);
-    processor->grayStep = ProcessorOf(gray);
-    processor->transformedGrayStep = ProcessorOf(transformedGray);
+    processor->grayStep = ProcessorOf(grey);
+    processor->transformedGrayStep = ProcessorOf(transformedGrey);
     processor->binaryStep = ProcessorOf(binary);
     processor->textureDetectStep = ProcessorOf(textureDetection);
     processor->textRemovedStep = ProcessorOf(textRemoved);
@@ -184,8 +184,8 @@ void DW_TypedBarcodeZones::CreateData() {
     SetProcessor(processor);
 
     colour.Reset();
-    gray.Reset();
-    transformedGray.Reset();
+    grey.Reset();
+    transformedGrey.Reset();
     binary.Reset();
     textureDetection.Reset();
     textRemoved.Reset();
@@ -225,14 +225,14 @@ void PN_CandidateBarcodeZones::SetRequiredData(OVRegionObject* region, void* ext
     auto& unit = static_cast<DW_CandidateBarcodeZones&>(*wrapper);
 
     const auto* binaryNode = GetNode<PN_TextureRemovedBinaryImage>(this);
-    unit.enhancedGray = GetExistingData(GetNode<PN_EnhancedGrayscaleImage>(this), region, extra);
-    if (!binaryNode || !unit.enhancedGray) return;
+    unit.enhancedGrey = GetExistingData(GetNode<PN_EnhancedGrayscaleImage>(this), region, extra);
+    if (!binaryNode || !unit.enhancedGrey) return;
     unit.binarizationSetting = binaryNode->GetBinarizationMode();
 
     if (input >= ZoneInput::kBinaryImage) {
-        unit.textureRemovedGray = GetExistingData(GetNode<PN_TextureRemovedGrayscaleImage>(this), region, extra);
+        unit.textureRemovedGrey = GetExistingData(GetNode<PN_TextureRemovedGrayscaleImage>(this), region, extra);
         unit.textureRemovedBinary = GetExistingData(GetNode<PN_TextureRemovedBinaryImage>(this), region, extra);
-        if (!unit.textureRemovedGray || !unit.textureRemovedBinary) return;
+        if (!unit.textureRemovedGrey || !unit.textureRemovedBinary) return;
         unit.contours = GetExistingData(GetNode<PN_Contours>(this), region, extra);
         if (!unit.contours && input >= ZoneInput::kContours) return;
         unit.textRemoved = GetExistingData(GetNode<PN_TextRemovedBinaryImage>(this), region, extra);
@@ -255,7 +255,7 @@ void PN_CandidateBarcodeZones::PrepareParentData(OVRegionObject* region, void* e
         node->GetData(region, extra, true);
         return !source || !source->IsCheckPointNeedExit(nullptr, 0);
     };
-    mayGoOn(ZoneInput::kEnhancedGray, GetNode<PN_EnhancedGrayscaleImage>(this)) &&
+    mayGoOn(ZoneInput::kEnhancedGrey, GetNode<PN_EnhancedGrayscaleImage>(this)) &&
         mayGoOn(ZoneInput::kBinaryImage, GetNode<PN_TextureRemovedGrayscaleImage>(this)) &&
         mayGoOn(ZoneInput::kBinaryImage, GetNode<PN_TextureRemovedBinaryImage>(this)) &&
         mayGoOn(ZoneInput::kContours, GetNode<PN_Contours>(this)) &&
@@ -281,20 +281,20 @@ OVRef<DW_Base> PN_TypedBarcodeZones::CalcData(const std::string& hashId, OVRegio
 void PN_TypedBarcodeZones::SetRequiredData(OVRegionObject* region, void* extra, DW_Base* wrapper) {
     if (wrapper->IsRequiredDataSet()) return;
     auto* colourNode = GetNode<PN_ColourImage>(this);
-    auto* grayNode = GetNode<PN_GrayscaleImage>(this);
-    auto* transformedGrayNode = GetNode<PN_TransformedGrayscaleImage>(this);
+    auto* greyNode = GetNode<PN_GrayscaleImage>(this);
+    auto* transformedGreyNode = GetNode<PN_TransformedGrayscaleImage>(this);
     auto* textureNode = GetNode<PN_TextureDetectionResult>(this);
     auto* textRemovedNode = GetNode<PN_TextRemovedBinaryImage>(this);
     auto* binaryNode = GetNode<PN_BinaryImage>(this);
-    if (!colourNode || !grayNode || !transformedGrayNode || !textureNode || !textRemovedNode || !binaryNode) return;
+    if (!colourNode || !greyNode || !transformedGreyNode || !textureNode || !textRemovedNode || !binaryNode) return;
     const auto candidates = GetExistingData(static_cast<PN_CandidateBarcodeZones*>(GetParentNode()), region, extra);
     if (!candidates) return;
 
     auto& unit = static_cast<DW_TypedBarcodeZones&>(*wrapper);
     if (const auto source = region->GetSourceImageObject()) unit.sourceImage = source->GetImageData();
     unit.colour = GetExistingData(colourNode, region, extra);
-    unit.gray = GetExistingData(grayNode, region, extra);
-    unit.transformedGray = GetExistingData(transformedGrayNode, region, extra);
+    unit.grey = GetExistingData(greyNode, region, extra);
+    unit.transformedGrey = GetExistingData(transformedGreyNode, region, extra);
     unit.binary = GetExistingData(binaryNode, region, extra);
     unit.textureDetection = GetExistingData(textureNode, region, extra);
     unit.textRemoved = GetExistingData(textRemovedNode, region, extra);

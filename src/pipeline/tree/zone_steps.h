@@ -38,8 +38,8 @@ public:
     LVX_BarcodeReaderTaskSetting* taskSetting = nullptr;
     OVRef<DW_Contours> contours;
     OVRef<DW_TextRemovedBinaryImage> textRemoved;
-    OVRef<DW_TextureRemovedGrayscaleImage> textureRemovedGray;
-    OVRef<DW_EnhancedGrayscaleImage> enhancedGray;
+    OVRef<DW_TextureRemovedGrayscaleImage> textureRemovedGrey;
+    OVRef<DW_EnhancedGrayscaleImage> enhancedGrey;
     OVRef<DW_TextureRemovedBinaryImage> textureRemovedBinary;
     const OV_BinarizationModeSetting* binarizationSetting = nullptr;  // of the node above
     OVRef<LVX_CodeAreaDecoder> decoderRecord;
@@ -68,8 +68,8 @@ public:
     LVX_BarcodeReaderTaskSetting* taskSetting = nullptr;
     OVRef<OVMatrix> sourceImage;
     OVRef<DW_ColourImage> colour;
-    OVRef<DW_GrayscaleImage> gray;
-    OVRef<DW_TransformedGrayscaleImage> transformedGray;
+    OVRef<DW_GrayscaleImage> grey;
+    OVRef<DW_TransformedGrayscaleImage> transformedGrey;
     OVRef<DW_BinaryImage> binary;
     OVRef<DW_TextureDetectionResult> textureDetection;
     OVRef<DW_TextRemovedBinaryImage> textRemoved;

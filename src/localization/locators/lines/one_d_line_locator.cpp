@@ -240,12 +240,12 @@ void LVX1DLineLocator::RemoveUnwantedFormats(BarcodeFormatContainer& formats) co
 }
 
 void LVX1DLineLocator::DrawZone(const LVX_CodeArea& area) {
-    constexpr int kLogLevel = 5, kColour[3] = {0, 255, 0}, kGrayToColour = 8, kWidth = 3;
+    constexpr int kLogLevel = 5, kColour[3] = {0, 255, 0}, kGreyToColour = 8, kWidth = 3;
     constexpr const char* kName = "LineAssembleResult.png";
     if (!AllowLogging(kLogLevel, LOG_MODE_IMAGE)) return;
     if (!mDebugImage) {
         mDebugImage = MakeOVRefOfObject<OVMatrix>();
-        OVColor::ConvertColor(*contourImage->GetBinaryImage(), *mDebugImage, kGrayToColour);
+        OVColor::ConvertColor(*contourImage->GetBinaryImage(), *mDebugImage, kGreyToColour);
     }
     OVDraw draw(*mDebugImage, kColour, kWidth);
     const OVQuadPoints& p = area.GetVertices();

@@ -5,6 +5,7 @@
 
 #include "localization/shapes/bar_line_geometry.h"
 #include "pipeline/geometry_helpers.h"
+#include "platform/imaging/ink.h"
 #include "platform/imaging/ov_image_process.h"
 
 namespace orvane::lvx {
@@ -37,7 +38,7 @@ bool IsPointOnAngleSide(const Point& point, const Segment& line, int angle) {
 
 // Whether the pixels show the runs 1:1:3:1:1 between their first and last ink.
 bool MatchFinderRunsOnLine(const OVMatrix& binary, const Point& from, const Point& to) {
-    constexpr int kFewestPixels = 10, kInk = 255;
+    constexpr int kFewestPixels = 10;
     constexpr double kLeastScore = 375;  // of 500
     std::vector<Point> points;
     Segment(from, to).Pixelate(points, 0, 1, -1);

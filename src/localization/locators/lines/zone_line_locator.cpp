@@ -10,13 +10,14 @@
 #include "pipeline/function_log.h"
 #include "pipeline/localization_section_records.h"
 #include "platform/imaging/ov_image_process.h"
-#include "settings/barcode_format.h"
+#include "settings/linear_format_mask.h"
 #include "settings/mode_values.h"
 
 namespace orvane::lvx {
 namespace {
 
-constexpr uint64_t kBarFormats = 0x74833BFFFF;
+constexpr uint64_t kBarFormats =
+    kLinearFormatMask | BF_GS1_DATABAR | BF_PDF417 | BF_MICRO_PDF417 | BF_GS1_COMPOSITE | BF_PHARMACODE_ONE_TRACK;
 constexpr uint64_t kPostalFormats = BF_POSTALCODE | BF_PHARMACODE_TWO_TRACK;
 
 // What meets one end of a seed, by length.

@@ -3,13 +3,13 @@
 #include "pipeline/geometry_helpers.h"
 #include "pipeline/line_evenness.h"
 #include "platform/base/mathutils.h"
+#include "platform/imaging/ink.h"
 #include "settings/barcode_format.h"
 
 namespace orvane::lvx {
 namespace {
 
 using ProbeLine = OV_BinaryImageProbeLine;
-constexpr int kInk = 255;
 
 OVPoint_<int> Between(const OVPoint_<int>& a, const OVPoint_<int>& b, double shareOfA) {
     return {static_cast<int>(shareOfA * a.x + (1 - shareOfA) * b.x),

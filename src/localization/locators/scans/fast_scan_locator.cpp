@@ -109,8 +109,7 @@ public:
           mModuleSize(zone.moduleSize),
           mSlope(zone.slope),
           mRunCount(static_cast<int>(zone.runLengths.size())),
-          mReference(WithFinerValues(zone.zoneRuns)),
-          mSortedReference(Sorted(mReference)) {}
+          mReference(WithFinerValues(zone.zoneRuns)) {}
 
     // Moves the upper (direction -1) or the lower ends of the zone's sides.
     void Follow(int direction, OVPoint_<int>& left, OVPoint_<int>& right, bool isTilted) const {
@@ -145,10 +144,6 @@ private:
         }
         return runs;
     }
-    static RunList Sorted(RunList runs) {
-        std::stable_sort(runs.begin(), runs.end(), [](const auto& a, const auto& b) { return a.length > b.length; });
-        return runs;
-    }
 
     // False, and nothing moved, when that leads out of the image. Rows of upright bars may be cut short.
     bool Move(int rows, OVPoint_<int>& left, OVPoint_<int>& right, bool isTilted) const {
@@ -173,15 +168,14 @@ private:
         const ScanLine line = isTilted ? ScanLine(std::move(path)) : ScanLine(left.y, left.x, right.x + 1);
         const RunList runs = WithFinerValues(mImage.GetMergedRuns(line, mModuleSize));
         if (checksCount && 4 * std::abs(static_cast<int>(runs.size()) - mRunCount) > mRunCount) return false;
-        return OV_BinaryImageProbeLine::GetSimilarityScoreForSegmet(mReference, runs, mSortedReference, Sorted(runs),
-                                                                    1.0f, isTilted ? 0.4f : 0.2f, 2, false,
-                                                                    false) >= kLeastScore;
+        return OV_BinaryImageProbeLine::GetSimilarityScoreForSegmet(mReference, runs, 1.0f, isTilted ? 0.4f : 0.2f,
+                                                                    2) >= kLeastScore;
     }
 
     const FastScanImage& mImage;
     const float mModuleSize, mSlope;
     const int mRunCount;
-    const RunList mReference, mSortedReference;
+    const RunList mReference;
 };
 
 // Where a row crosses a quad: from its first column to behind the last one.

@@ -6,6 +6,7 @@
 #include "localization/locators/patterns/postal_verification.h"
 #include "pipeline/line_evenness.h"
 #include "platform/base/mathutils.h"
+#include "platform/imaging/ink.h"
 #include "settings/mode_values.h"
 
 namespace orvane::lvx {
@@ -14,7 +15,6 @@ namespace {
 using Point = OVPoint_<int>;
 using Segment = OV_LineSegmentEnhanced;
 
-constexpr int kInk = 255;
 constexpr int kSides[2] = {LSTD_RIGHT, LSTD_LEFT};
 
 Point StartOf(const SegmentInfo& run) { return {run.startX, run.startY}; }

@@ -5,7 +5,7 @@
 #include <cstdlib>
 #include <optional>
 
-#include "settings/barcode_format.h"
+#include "settings/linear_format_mask.h"
 
 namespace orvane::lvx {
 namespace {
@@ -16,8 +16,7 @@ constexpr int kLeastSpan = 15;  // ink must begin that far before the end of the
 constexpr float kClearPattern = 0.8f, kEvenRuns = 0.85f;
 
 constexpr uint64_t kDataBarFormats = BF_GS1_DATABAR | BF_GS1_COMPOSITE;
-constexpr uint64_t kLinearFormats =
-    BF_ONED | kDataBarFormats | BF_PHARMACODE_ONE_TRACK | BF_MATRIX_25 | BF_TELEPEN | BF_TELEPEN_NUMERIC | BF_CODE_32;
+constexpr uint64_t kBarFormats = kLinearFormatMask | kDataBarFormats | BF_PHARMACODE_ONE_TRACK;
 constexpr uint64_t kPostalFormats = BF_POSTALCODE;
 
 // Likeness of five or seven runs to the bull's-eye of an Aztec code: 1:1:7:1:1 beside its centre, 1:1:1:5:1:1:1 a row
@@ -351,7 +350,7 @@ LVX_BarcodeZoneDirectScanLocator::LVX_BarcodeZoneDirectScanLocator(const OVRef<O
     : mImage(image) {
     if (formats & (BF_QR_CODE | BF_MICRO_QR)) mQr = MakeOVRefOfObject<LVXQRDirectScanLocator>(image);
     if (formats & BF_PDF417) mPdf417 = MakeOVRefOfObject<LVXPDF417DirectScanLocator>(image);
-    if (formats & kLinearFormats) {
+    if (formats & kBarFormats) {
         const LinearScanOptions options{(formats & (BF_PDF417 | BF_GS1_COMPOSITE)) != 0,
                                         (formats & kDataBarFormats) != 0, isOneDStacked};
         mLinear = MakeOVRefOfObject<LVX1DDirectScanLocator>(image, options);

@@ -2,16 +2,13 @@
 
 #include <algorithm>
 
+#include "pipeline/corner_measures.h"
 #include "platform/base/mathutils.h"
 
 namespace orvane::lvx {
 namespace {
 
 enum BullseyeKind : int { kFullRange = 0, kCompact = 1, kNotMeasured = 2 };  // values of AztecInfo::compact
-
-float MeanLength(const OVQuadEdges& edges, int first) {
-    return (edges[first].GetRealLength() + edges[first + 2].GetRealLength()) / 2;
-}
 
 // About (0, 0), in the order of a zone's vertices.
 AztecGridFit::Quad Rectangle(float halfWidth, float halfHeight) {

@@ -8,14 +8,11 @@
 #include "main/lvx_barcodezoneformatdetection/classifiers/databar_aligned_lines.h"
 #include "main/lvx_barcodezoneformatdetection/classifiers/databar_finder_grouping.h"
 #include "main/lvx_barcodezoneformatdetection/classifiers/linear_scan.h"
+#include "pipeline/corner_measures.h"
 #include "platform/base/mathutils.h"
 
 namespace orvane::lvx {
 namespace {
-
-float MeanLength(const OV_Quad& quad, int edge) {
-    return (quad.GetEdges()[edge].GetRealLength() + quad.GetEdges()[edge + 2].GetRealLength()) / 2;
-}
 
 // Finders may reach beyond the ends of the row: the edge moves out to hold them.
 bool ExtendToFinders(OV_Quad& quad, int edge, const std::vector<DataBarFinderItem>& items,
@@ -76,7 +73,7 @@ bool HasBarsBeyond(const OVMatrix* image, const OV_Quad& quad, int edge, int ste
 
 // The neighbouring row, as high as the image allows.
 std::optional<OV_Quad> FindBandBeyond(const OVMatrix* image, const OV_Quad& quad, int edge, const RowSizes& sizes) {
-    const double nearBorder = MeanLength(quad, 1) + sizes.separator;
+    const double nearBorder = MeanLength(quad.GetEdges(), 1) + sizes.separator;
     for (int distance = sizes.highest; distance >= sizes.lowest; distance -= sizes.step) {
         OV_Quad band = quad;
         band.TranslateEdge((edge + 2) & 3, QED_INWARD, nearBorder);
@@ -109,8 +106,8 @@ bool DataBarRowSearch::Search(const DataBarScanRecord& row, bool reversed, int r
     const bool movedEnd = ExtendToFinders(quad, 1, items, &DataBarFinderItem::endPoint);
     const bool movedStart = ExtendToFinders(quad, 3, items, &DataBarFinderItem::startPoint);
     quad.InitQuad();
-    const float height = MeanLength(quad, 1);
-    if (MeanLength(quad, 0) > kWidestRow * height) return false;
+    const float height = MeanLength(quad.GetEdges(), 1);
+    if (MeanLength(quad.GetEdges(), 0) > kWidestRow * height) return false;
 
     float module = mModuleSize;
     if (!items.empty()) {
@@ -126,7 +123,8 @@ bool DataBarRowSearch::Search(const DataBarScanRecord& row, bool reversed, int r
         const std::optional<OV_Quad> band = FindBandBeyond(row.image, quad, edge, sizes);
         if (!band) continue;
         const int nearEdge = (edge + 2) & 3;
-        const int partCount = MathUtils::truncate((0.2 * unit + MathUtils::truncate(MeanLength(*band, 1))) / unit);
+        const int partCount =
+            MathUtils::truncate((0.2 * unit + MathUtils::truncate(MeanLength(band->GetEdges(), 1))) / unit);
         for (int i = 0; i < partCount; ++i) {
             OV_Quad part = *band;
             part.GetEdges()[nearEdge] = band->GetTranslatedEdge(nearEdge, QED_INWARD, i * unit);

@@ -9,11 +9,10 @@
 #include "main/lvx_barcodezoneformatdetection/classifiers/datamatrix_melted_timing.h"
 #include "oned/rows/run_profile_helpers.h"
 #include "platform/base/mathutils.h"
+#include "platform/imaging/ink.h"
 
 namespace orvane::lvx {
 namespace {
-
-constexpr int kInk = 255;
 
 using Runs = OV_BinaryImageProbeLine::SegmentVec;
 

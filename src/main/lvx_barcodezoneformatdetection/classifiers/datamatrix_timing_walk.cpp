@@ -6,6 +6,7 @@
 
 #include "main/lvx_barcodezoneformatdetection/edges/pixel_bound_detector.h"
 #include "platform/base/mathutils.h"
+#include "platform/imaging/ink.h"
 
 namespace orvane::lvx {
 
@@ -67,7 +68,7 @@ bool DataMatrixTimingWalk::RefitStep(const OVPoint_<int>& from, OVPoint_<int>& t
 
 bool DataMatrixTimingWalk::CheckStep(const OVPoint_<int>& from, const OVPoint_<int>& to) {
     constexpr double kLongestLastRun = 0.4;
-    constexpr int kInk = 255, kAnyColour = 2;
+    constexpr int kAnyColour = 2;
     const int inward = mEdgeNumber < 2 ? LSTD_RIGHT : LSTD_LEFT;
     const int length = std::max(std::abs(to.x - from.x), std::abs(to.y - from.y));
     OV_LineSegmentEnhanced line(from, to);

@@ -9,11 +9,10 @@
 #include "main/lvx_barcodezoneformatdetection/classifiers/finder_runs.h"
 #include "main/lvx_barcodezoneformatdetection/edges/zone_lines.h"
 #include "platform/base/mathutils.h"
+#include "platform/imaging/ink.h"
 
 namespace orvane::lvx {
 namespace {
-
-constexpr int kInk = 255;
 
 constexpr float kLeastTolerance = 2;  // pixels of a run's width
 

@@ -6,11 +6,10 @@
 #include <numeric>
 
 #include "platform/base/mathutils.h"
+#include "platform/imaging/ink.h"
 
 namespace orvane::lvx {
 namespace {
-
-constexpr uint8_t kInk = 255;
 
 float ShareOf(int part, int whole) { return whole > 0 ? static_cast<float>(part) / whole : 0.0f; }
 

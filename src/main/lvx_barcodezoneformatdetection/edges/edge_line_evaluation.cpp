@@ -4,12 +4,11 @@
 #include <vector>
 
 #include "platform/base/mathutils.h"
+#include "platform/imaging/ink.h"
 #include "platform/imaging/probe_line.h"
 
 namespace orvane::lvx {
 namespace {
-
-constexpr int kInk = 255;
 
 // Long lines are sampled at 128 to 256 pixels.
 int SamplingStep(const OV_LineSegmentEnhanced& line) { return line.GetPixelLength() / 256 + 1; }

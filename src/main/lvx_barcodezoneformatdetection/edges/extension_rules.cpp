@@ -113,12 +113,6 @@ bool FindEnd(const ExtensionContext& context, const std::vector<ExtensionLineRec
     return false;
 }
 
-Runs SortedByLength(Runs runs) {
-    std::stable_sort(runs.begin(), runs.end(),
-                     [](const SegmentInfo& a, const SegmentInfo& b) { return a.length > b.length; });
-    return runs;
-}
-
 // Between its wide gap and its end; none without a gap.
 Runs GetRunsBehindGap(const ExtensionDisInfo& info) {
     if (info.gapRun < 1 || info.endRun <= info.gapRun || info.distance == 0) return {};
@@ -140,8 +134,7 @@ void CutBackToGaps(const std::vector<ExtensionLineRecord*>& lines) {
         for (size_t j = i + 1; j <= last; ++j) {
             const Runs others = GetRunsBehindGap(lines[j]->info);
             if (others.size() < kFewestRuns) continue;
-            const int score = OV_BinaryImageProbeLine::GetSimilarityScoreForSegmet(
-                runs, others, SortedByLength(runs), SortedByLength(others), 0.8f, 0.2f, 2, false, false);
+            const int score = OV_BinaryImageProbeLine::GetSimilarityScoreForSegmet(runs, others, 0.8f, 0.2f, 2);
             best = std::max(best, score);
             if (j == last) scoreOfLast = std::max(scoreOfLast, score);
         }

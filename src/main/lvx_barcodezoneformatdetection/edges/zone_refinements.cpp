@@ -3,15 +3,12 @@
 
 #include "main/lvx_barcodezoneformatdetection/code_area_bound_detector.h"
 #include "main/lvx_barcodezoneformatdetection/edges/format_feature_bounds.h"
+#include "pipeline/corner_measures.h"
 #include "pipeline/geometry_helpers.h"
 #include "platform/base/mathutils.h"
 
 namespace orvane::lvx {
 namespace {
-
-int MeanLength(const OVQuadEdges& edges, int first) {
-    return MathUtils::truncate(edges[first].GetRealLength() + edges[first + 2].GetRealLength()) / 2;
-}
 
 // Ink near the ends of an edge: hexagons of a MaxiCode line up there when the edge lies along a row.
 float MeasureEndsOfEdge(const OVMatrix& image, const OV_LineSegmentEnhanced& edge, int step) {
@@ -64,7 +61,8 @@ void CodeAreaBoundDetector::PrepareMaxiCodeBounds() {
     constexpr float kTooWide = 0.15f;
     LVX_CodeArea& area = *mCodeArea;
     const MaxiCodeInfo& maxiCode = area.maxiCode;
-    int width = MeanLength(area.GetEdges(), 0), height = MeanLength(area.GetEdges(), 1);
+    int width = MathUtils::truncate(MeanLength(area.GetEdges(), 0)),
+        height = MathUtils::truncate(MeanLength(area.GetEdges(), 1));
     const bool hasExtents = maxiCode.extentX > 0 && maxiCode.extentY > 0;
     if (hasExtents) {
         const auto [smaller, larger] = std::minmax(maxiCode.extentX, maxiCode.extentY);

@@ -12,21 +12,16 @@ namespace matrixcore {
 using orvane::MathUtils;
 
 Result::Result(const std::string& text, Bytes&& rawBytes, Bytes&& extraBytes,
-               const std::vector<OVRef<ResultPoint>>& points, uint64_t format, int moduleSize, int width, int height,
-               int orientation)
+               const std::vector<OVRef<ResultPoint>>& points, uint64_t format, const ResultSize& size)
     : text(text),
       rawBytes(std::move(rawBytes)),
       extraBytes(std::move(extraBytes)),
       resultPoints(points),
       format(format),
-      moduleSize(moduleSize),
-      width(width),
-      height(height),
-      orientation(orientation) {}
-
-Result::Result(const std::string& text, Bytes&& rawBytes, Bytes&& extraBytes,
-               const std::vector<OVRef<ResultPoint>>& points, uint64_t format, int moduleSize)
-    : Result(text, std::move(rawBytes), std::move(extraBytes), points, format, moduleSize, 0, 0, 0) {}
+      moduleSize(size.moduleSize),
+      width(size.width),
+      height(size.height),
+      orientation(size.orientation) {}
 
 Result::Result(const OVRef<PDF417DecodeInfo>& info)
     : confidence(0), decodeInfoOnly(true), pdf417DecodeInfo(info), errorCorrectionLevel(info ? info->ecLevel : -1) {}

@@ -18,14 +18,17 @@ struct ECISegment {
     int length = 0;
 };
 
+struct ResultSize {
+    int moduleSize, width = 0, height = 0;  // pixels
+    int orientation = 0;                    // degrees
+};
+
 class Result : public OVObjectBase {
 public:
     using Bytes = OVRef<OVArray<unsigned char>>;
 
     Result(const std::string& text, Bytes&& rawBytes, Bytes&& extraBytes, const std::vector<OVRef<ResultPoint>>& points,
-           uint64_t format, int moduleSize, int width, int height, int orientation);
-    Result(const std::string& text, Bytes&& rawBytes, Bytes&& extraBytes, const std::vector<OVRef<ResultPoint>>& points,
-           uint64_t format, int moduleSize);                   // direct part marks
+           uint64_t format, const ResultSize& size);
     explicit Result(const OVRef<PDF417DecodeInfo>& info);      // decode information only, confidence 0
     explicit Result(const OVRef<DataMatrixDecodeInfo>& info);  // decode information only, confidence 0
     Result(const Result& other);

@@ -25,7 +25,7 @@ TEST(CombineConfidence, WeighsTheFirstScoreMoreAboveItsReference) {
 }
 
 TEST(Result, KeepsItsOwnCopyOfTheDetails) {
-    Result result("", nullptr, nullptr, {}, orvane::BF_QR_CODE, 1);
+    Result result("", nullptr, nullptr, {}, orvane::BF_QR_CODE, ResultSize{1});
     {
         orvane::lvx::CQRCodeDetails details(25, 25, orvane::lvx::ECL_M, 2);
         details.bytes = new unsigned char[3]{1, 2, 3};

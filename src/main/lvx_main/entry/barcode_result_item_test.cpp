@@ -21,7 +21,7 @@ OVRef<matrixcore::Result> MakeResult(uint64_t format, const std::string& text) {
     auto bytes = MakeOVRefOfObject<OVArray<unsigned char>>(4);
     std::copy_n("\1\2\3\4", 4, bytes->data());
     return MakeOVRefOfObject<matrixcore::Result>(text, std::move(bytes), OVRef<OVArray<unsigned char>>(), points,
-                                                 format, 3, 100, 40, 0);
+                                                 format, matrixcore::ResultSize{3, 100, 40});
 }
 
 OVRef<DecodeBarcodeObject> MakeBarcode(const double sourceToRegion[9], uint64_t format, const std::string& text) {

@@ -9,6 +9,7 @@
 #include "oned/characters/element_pattern.h"
 #include "oned/results/result_corners.h"
 #include "oned/rows/run_profile_helpers.h"
+#include "platform/imaging/ink.h"
 
 namespace orvane::lvx {
 
@@ -61,7 +62,7 @@ OVQuadPoints ReachBottomOfZone(const LVX_CodeArea& zone, const OVQuadPoints& cod
 // The part of a line that runs through the component.
 OV_LineSegmentEnhanced FindComponentOn(const OVMatrix& image, const OV_LineSegmentEnhanced& line, int module) {
     constexpr size_t kLeastRuns = 21;
-    constexpr int kInk = 255, kGapModules = 20;
+    constexpr int kGapModules = 20;
     std::vector<SegmentInfo> runs = GetRunsAlong(image, line, kInk);
     if (runs.size() < kLeastRuns) return line;
     // Behind a wide gap another print begins.
@@ -237,7 +238,7 @@ SideMargins FindMargins(const OVQuadPoints& p, const OVMatrix& image) {
 
 void WidenComponentQuad(OVQuadPoints& component, const OVMatrix& image, int module) {
     constexpr float kLeastInk = 0.15f;
-    constexpr int kInk = 255, kMostGap = 4;  // modules
+    constexpr int kMostGap = 4;  // modules
     const SideMargins margins = FindMargins(component, image);
     LVX_CodeArea area(image.GetCols(), image.GetRows());
     area.SetVertices(component);

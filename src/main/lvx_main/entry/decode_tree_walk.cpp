@@ -20,7 +20,7 @@ constexpr const char* kDirectScanTag = "FOR_DIRECTLY_SCAN";
 using Records = std::vector<OVRef<LVXDecodeResultAndTransformMat>>;
 
 // Mode 0 leaves the picture as it is, as 2 does.
-int NormalizeGrayMode(int mode) { return mode == GTM_SKIP ? GTM_ORIGINAL : mode; }
+int NormalizeGreyMode(int mode) { return mode == GTM_SKIP ? GTM_ORIGINAL : mode; }
 
 bool IsFastScanned(const LocalizedBarcodeObject& zone) { return zone.localizationMode == LM_ONED_FAST_SCAN; }
 
@@ -78,9 +78,9 @@ bool HasColourImage(const ImageSourceSet& set) {
 void ReuseImages(const PN_DeblurModes& node, const LocalizedBarcodeObject& zone, OVRegionObject* region) {
     const std::vector<ImageSourceSet>* sets = zone.imageSourceSets;
     auto* scaledNode = GetNode<PN_ColourImageAfterScaling>(&node);
-    auto* grayNode = GetNode<PN_GrayscaleImage>(&node);
+    auto* greyNode = GetNode<PN_GrayscaleImage>(&node);
     auto* transformedNode = GetNode<PN_TransformedGrayscaleImage>(&node);
-    if (!sets || sets->empty() || !scaledNode || !grayNode || !transformedNode || !HasColourImage(sets->front())) {
+    if (!sets || sets->empty() || !scaledNode || !greyNode || !transformedNode || !HasColourImage(sets->front())) {
         return;
     }
     const OV_ImageScaleSetting& scaling = *scaledNode->GetImageScaleSetting();
@@ -89,14 +89,14 @@ void ReuseImages(const PN_DeblurModes& node, const LocalizedBarcodeObject& zone,
     scaledNode->FillDataIntoNode(set->scaledColourImage, region);
 
     const auto branch = std::find_if(
-        set->grayscaleEntries.begin(), set->grayscaleEntries.end(), [grayNode](const GrayscaleImageEntry& entry) {
+        set->grayscaleEntries.begin(), set->grayscaleEntries.end(), [greyNode](const GrayscaleImageEntry& entry) {
             return entry.grayscaleImage &&
-                   IsSameConversion(*entry.grayscaleImage->GetMode(), *grayNode->GetColourConvertSetting());
+                   IsSameConversion(*entry.grayscaleImage->GetMode(), *greyNode->GetColourConvertSetting());
         });
     if (branch == set->grayscaleEntries.end()) return;
-    grayNode->FillDataIntoNode(branch->grayscaleImage, region);
+    greyNode->FillDataIntoNode(branch->grayscaleImage, region);
 
-    const int mode = NormalizeGrayMode(transformedNode->GetGrayTransformationMode()->GetMode());
+    const int mode = NormalizeGreyMode(transformedNode->GetGrayTransformationMode()->GetMode());
     for (const OVRef<DW_TransformedGrayscaleImage>& transformed : branch->transformedImages) {
         if (transformed->GetMode()->GetMode() != mode) continue;
         transformedNode->FillDataIntoNode(transformed, region);
@@ -145,8 +145,8 @@ bool CollectRecords(const OVParameterTree& tree, LocalizedBarcodeObject& zone, R
         auto& node = static_cast<PN_DeblurModes&>(*nodes[i]);
         const auto* transformed = GetNode<PN_TransformedGrayscaleImage>(&node);
         if (!transformed || !IsRoutedTo(zone, node, i) ||
-            NormalizeGrayMode(transformed->GetGrayTransformationMode()->GetMode()) !=
-                NormalizeGrayMode(zone.grayscaleTransformationMode)) {
+            NormalizeGreyMode(transformed->GetGrayTransformationMode()->GetMode()) !=
+                NormalizeGreyMode(zone.grayscaleTransformationMode)) {
             continue;
         }
         ReuseImages(node, zone, &zone);

@@ -9,16 +9,15 @@
 #include "main/lvx_main/entry/add_on_join.h"
 #include "main/lvx_main/entry/quad_overlap.h"
 #include "pipeline/geometry_helpers.h"
+#include "platform/imaging/ink.h"
 #include "platform/imaging/ov_transform.h"
-#include "settings/barcode_format.h"
+#include "settings/linear_format_mask.h"
 
 namespace orvane::lvx {
 namespace {
 
 // A scratch along the rows leaves two readable parts.
-constexpr uint64_t kSplittableFormats =
-    BF_ONED | BF_GS1_DATABAR | BF_PHARMACODE_ONE_TRACK | BF_CODE_32 | BF_MATRIX_25 | BF_TELEPEN | BF_TELEPEN_NUMERIC;
-constexpr unsigned char kInk = 255;
+constexpr uint64_t kSplittableFormats = kLinearFormatMask | BF_GS1_DATABAR | BF_PHARMACODE_ONE_TRACK;
 
 using Results = std::vector<OVRef<DecodeBarcodeObject>>;
 

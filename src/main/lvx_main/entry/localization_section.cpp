@@ -74,14 +74,14 @@ public:
             mDecoder.imageSourceSets[0].scaledColourImage = scaled;
         }
     }
-    void AddGray(const OVRef<DW_GrayscaleImage>& gray, const OVRef<DW_TransformedGrayscaleImage>& transformed) {
+    void AddGrey(const OVRef<DW_GrayscaleImage>& grey, const OVRef<DW_TransformedGrayscaleImage>& transformed) {
         std::vector<GrayscaleImageEntry>& branches = mDecoder.imageSourceSets[0].grayscaleEntries;
         auto branch = branches.begin();
-        if (gray) {
+        if (grey) {
             branch = std::find_if(branches.begin(), branches.end(),
-                                  [&gray](const GrayscaleImageEntry& entry) { return entry.grayscaleImage == gray; });
-            if (branch == branches.end() && !gray->IsUserData()) {
-                branch = branches.insert(branches.end(), GrayscaleImageEntry{gray, {}});
+                                  [&grey](const GrayscaleImageEntry& entry) { return entry.grayscaleImage == grey; });
+            if (branch == branches.end() && !grey->IsUserData()) {
+                branch = branches.insert(branches.end(), GrayscaleImageEntry{grey, {}});
             }
         }
         if (branch == branches.end() || transformed->IsUserData()) return;
@@ -172,7 +172,7 @@ private:
                                                                                : NodeOutcome::kSkipped;
     }
 
-    bool StoreGrayImages(const PN_TypedBarcodeZones& node) {
+    bool StoreGreyImages(const PN_TypedBarcodeZones& node) {
         auto* transformedNode = GetNode<PN_TransformedGrayscaleImage>(&node);
         const auto transformed = transformedNode ? transformedNode->GetData(mRegion.get(), nullptr, true) : nullptr;
         if (!transformed) return false;
@@ -186,8 +186,8 @@ private:
                 images.AddScaledColour(scaled);
             }
         }
-        auto* grayNode = GetNode<PN_GrayscaleImage>(&node);
-        images.AddGray(grayNode ? grayNode->GetData(mRegion.get(), nullptr, false) : nullptr, transformed);
+        auto* greyNode = GetNode<PN_GrayscaleImage>(&node);
+        images.AddGrey(greyNode ? greyNode->GetData(mRegion.get(), nullptr, false) : nullptr, transformed);
         mDecoder->grayscaleTransformationMode = transformedNode->GetGrayTransformationMode()->GetMode();
         return true;
     }
@@ -221,7 +221,7 @@ private:
     }
 
     NodeOutcome LocalizeBy(PN_TypedBarcodeZones& node, int& code) {
-        if (!StoreGrayImages(node)) return AskCheckPoint(code);
+        if (!StoreGreyImages(node)) return AskCheckPoint(code);
         auto* candidateNode = GetNode<PN_CandidateBarcodeZones>(&node);
         if (mNext && candidateNode && !FindCandidates(*candidateNode)) return AskCheckPoint(code);
         const OVRef<DW_TypedBarcodeZones> wrapper = node.GetData(mRegion.get(), mDecoder.get(), true);

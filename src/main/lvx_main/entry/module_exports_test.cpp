@@ -1,6 +1,7 @@
 #include "main/lvx_main/entry/module_exports.h"
 
 #include <gtest/gtest.h>
+#include <json/json.h>
 
 #include <filesystem>
 #include <string>

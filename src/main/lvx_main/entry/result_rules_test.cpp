@@ -34,7 +34,7 @@ OVRef<DecodeBarcodeObject> Make(const Barcode& b) {
     if (b.readsDown) std::rotate(points.begin(), points.begin() + 1, points.end());
     OVRef<matrixcore::Result> result =
         MakeOVRefOfObject<matrixcore::Result>(b.text, OVRef<OVArray<unsigned char>>(), OVRef<OVArray<unsigned char>>(),
-                                              points, b.format, 2, b.box.width, b.box.height, 0);
+                                              points, b.format, matrixcore::ResultSize{2, b.box.width, b.box.height});
     result->confidence = b.confidence;
     const double pageToRegion[9] = {1, 0, -double(b.regionLeft), 0, 1, 0, 0, 0, 1};
     auto info = MakeOVRefOfObject<OVRegionImageInfo>(OVRef<OVMatrix>(), pageToRegion);

@@ -25,7 +25,9 @@ bool ReadsMarkedParts(const LVX_BarcodeReaderTaskSetting& task) {
 
 // Marks on parts are lighter than print: they want a binary image of their own, unless the task makes it already.
 std::vector<OV_BinarizationModeSetting> BinarizationForMarks(const OV_SectionBase* section) {
-    const OV_BinarizationModeSetting forMarks(BM_LOCAL, 0, 0, 0, -1, 15);
+    OV_BinarizationModeSetting forMarks;
+    forMarks.SetEnableFillBinaryVacancy(0);
+    forMarks.SetThresholdCompensation(15);
     const auto* stage = GetStageAs<OV_BinarizeImageStage>(section);
     if (!stage) return {};
     for (const OV_BinarizationModeSetting& mode : stage->GetBinarizationModes()) {
@@ -152,18 +154,15 @@ std::vector<PN_ScaleBarcodeImage*> AddCodeImageNodes(OVParameterTree& tree, cons
 void AddDeblurNodes(OVParameterTree& tree, const OV_SectionBase* section, LVX_BarcodeReaderTaskSetting* task,
                     const std::vector<PN_ScaleBarcodeImage*>& codeImages) {
     std::vector<DeblurModeSetting> modes{DeblurModeSetting(DM_SKIP)}, modesForScannedZones;
-    int returnZoneClarity = 0;
+    ZoneDecodingRequest request{&task->GetFormatSpecifications(), task->GetBarcodeFormatIds(),
+                                task->GetMaxThreadsInOneTask(), 0, task};
     if (const auto* stage = GetDecodeBarcodesStage(section)) {
         modes = stage->GetDeblurModes();
         modesForScannedZones.emplace_back(DM_BASED_ON_LOC_BIN);
-        returnZoneClarity = stage->returnBarcodeZoneClarity;
+        request.returnZoneClarity = stage->returnBarcodeZoneClarity;
     }
     const auto add = [&](PN_ScaleBarcodeImage* parent, const std::vector<DeblurModeSetting>& nodeModes,
-                         const char* tag) {
-        return PushNode<PN_DeblurModes>(tree, parent, nodeModes, &task->GetFormatSpecifications(),
-                                        task->GetBarcodeFormatIds(), task->GetMaxThreadsInOneTask(), returnZoneClarity,
-                                        tag, task);
-    };
+                         const char* tag) { return PushNode<PN_DeblurModes>(tree, parent, nodeModes, request, tag); };
     for (PN_ScaleBarcodeImage* image : codeImages) {
         if (image == codeImages.front() && !add(image, modesForScannedZones, "FOR_DIRECTLY_SCAN")) continue;
         add(image, modes, "");

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "settings/barcode_format.h"
+#include "settings/linear_format_mask.h"
 
 namespace orvane::lvx {
 namespace {

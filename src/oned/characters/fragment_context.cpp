@@ -1,6 +1,6 @@
 #include "oned/characters/fragment_context.h"
 
-#include "oned/characters/format_families.h"
+#include "oned/characters/linear_formats.h"
 #include "oned/oned_decoder_base.h"
 
 namespace orvane::lvx {

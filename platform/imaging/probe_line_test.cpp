@@ -2,7 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <opencv2/imgproc.hpp>
+#include <string>
+#include <vector>
 
 #include "platform/imaging/probe_line_feature.h"
 #include "testing/binary_picture.h"
@@ -102,6 +105,29 @@ TEST(ProbeLine, WalksThePixelsOfItsSegment) {
         line.Pixelate(expected);
         std::erase_if(expected, [&](const Point& p) { return !paper->isValidPoint(p); });
         EXPECT_EQ(probe.GetPixels(), expected) << degrees;
+    }
+}
+
+// Rows are cut several pixels at a time: no border may get lost between two lots or behind the last one.
+TEST(ProbeLine, RowsOfAnyLengthAreCutAtEveryBorder) {
+    const std::string row = ".##.#...########.........#.#.#.##";
+    const OVRef<OVMatrix> image = BinaryImage({row});
+    for (int first = 0; first < static_cast<int>(row.size()); ++first) {
+        for (int last = first + 1; last < static_cast<int>(row.size()); ++last) {
+            std::vector<int> lengths{1};
+            for (int x = first + 1; x <= last; ++x) {
+                if (row[x] == row[x - 1]) {
+                    ++lengths.back();
+                } else {
+                    lengths.push_back(1);
+                }
+            }
+            EXPECT_EQ(LengthsOf(Probe({image.get(), {first, 0}, {last, 0}}, 0)), lengths) << first << " to " << last;
+            std::reverse(lengths.begin(), lengths.end());
+            const Probe backwards({image.get(), {last, 0}, {first, 0}}, 0);
+            EXPECT_EQ(LengthsOf(backwards), lengths) << last << " to " << first;
+            ExpectSoundRuns(backwards);
+        }
     }
 }
 

@@ -1,23 +1,36 @@
 #include "platform/imaging/row_runs.h"
 
 #include <algorithm>
+#include <bit>
+#include <cstdint>
+#include <cstring>
 #include <memory>
 #include <utility>
 
 namespace orvane {
 namespace {
 
-// Where runs begin, counted from the first pixel; the number of pixels closes the list. A place is noted for every
-// pixel and only kept where the colour changes: nobody can foresee where bars end, branches least of all.
-int FindRunStarts(const unsigned char* first, int count, int step, int* starts) {
-    int runs = 1;
+constexpr int kPixelsOfWord = 8;
+static_assert(std::endian::native == std::endian::little, "the first pixel of a word is its lowest byte");
+
+// The highest bit of each byte tells whether the pixel is ink.
+std::uint64_t InkOfWord(const unsigned char* pixels) {
+    constexpr std::uint64_t kHighest = 0x8080808080808080;
+    std::uint64_t word;
+    std::memcpy(&word, pixels, kPixelsOfWord);
+    return (((word & ~kHighest) + ~kHighest) | word) & kHighest;
+}
+
+// Where runs begin, counted from the left pixel; the number of pixels closes the list.
+int FindRunStarts(const unsigned char* pixels, int count, int* starts) {
+    int runs = 1, i = 1;
     starts[0] = 0;
-    bool isInk = *first != 0;
-    for (int i = 1; i < count; ++i) {
-        const bool isNextInk = first[i * step] != 0;
-        starts[runs] = i;
-        runs += isNextInk != isInk;
-        isInk = isNextInk;
+    for (; i + kPixelsOfWord <= count; i += kPixelsOfWord) {
+        std::uint64_t changes = InkOfWord(pixels + i) ^ InkOfWord(pixels + i - 1);
+        for (; changes != 0; changes &= changes - 1) starts[runs++] = i + std::countr_zero(changes) / kPixelsOfWord;
+    }
+    for (; i < count; ++i) {
+        if ((pixels[i] != 0) != (pixels[i - 1] != 0)) starts[runs++] = i;
     }
     starts[runs] = count;
     return runs;
@@ -34,12 +47,15 @@ std::vector<SegmentInfo> CutRow(const OVMatrix& image, int y, int fromX, int toX
     if (image.empty() || image.type() != OVMatrix::k8U || y < 0 || y >= image.GetRows() || left > right) return {};
 
     const int firstX = isBackwards ? right : left, step = isBackwards ? -1 : 1;
-    const unsigned char* const first = image.ptr(y) + firstX;
     const int pixels = right - left + 1;
     const auto starts = std::make_unique_for_overwrite<int[]>(pixels + 1);
-    const int count = FindRunStarts(first, pixels, step, starts.get());
+    const int count = FindRunStarts(image.ptr(y) + left, pixels, starts.get());
+    if (isBackwards) {
+        std::reverse(starts.get(), starts.get() + count + 1);
+        for (int i = 0; i <= count; ++i) starts[i] = pixels - starts[i];
+    }
     std::vector<SegmentInfo> runs(count);
-    int colour = *first != 0 ? 255 : 0;
+    int colour = image.ptr(y)[firstX] != 0 ? 255 : 0;
     for (int i = 0; i < count; ++i) {
         SegmentInfo& run = runs[i];
         run.index = i;

@@ -38,35 +38,51 @@ InkMeans MeasureInk(const std::vector<OneDDeblurElement>& elements, int first, i
     return means;
 }
 
-// Extremum levels of the one-module elements and of the wider ones near an element.
-struct LevelSamples {
-    std::vector<float> one, wide;
-};
-
+constexpr int kLevelReach = 15;  // elements to either side
 constexpr size_t kLeastSamples = 3;
 
+// Extremum levels of elements near another one.
+class Levels {
+public:
+    void Add(float level) { mLevels[mCount++] = level; }
+    void Add(const Levels& others) {
+        for (float level : others.Get()) Add(level);
+    }
+    bool AreFew() const { return mCount < kLeastSamples; }
+    std::span<const float> Get() const { return {mLevels, mCount}; }
+
+private:
+    float mLevels[kLevelReach + 1];  // every second element within reach; those beyond count while there are few
+    size_t mCount = 0;
+};
+
+// Those of the one-module elements and of the wider ones.
+struct LevelSamples {
+    Levels one, wide;
+};
+
 LevelSamples CollectLevels(const std::vector<OneDDeblurElement>& elements, int index) {
-    const Neighbourhood near(elements, index, 15);
+    const Neighbourhood near(elements, index, kLevelReach);
     LevelSamples samples;
-    std::vector<float> spare;  // one-module elements whose count isn't settled
+    Levels spare;  // one-module elements whose count isn't settled
     for (int k = near.first + ((near.first ^ index) & 1); k <= near.last; k += 2) {
         const OneDDeblurElement& element = elements[k];
         if (k == index || element.splitFromWide) continue;
         const int modules = element.ModuleCount();
-        if (modules == 1) (element.locked ? samples.one : spare).push_back(element.extremumValue);
-        if (modules > 1) samples.wide.push_back(element.extremumValue);
+        if (modules == 1) (element.locked ? samples.one : spare).Add(element.extremumValue);
+        if (modules > 1) samples.wide.Add(element.extremumValue);
     }
-    if (samples.one.size() < kLeastSamples) samples.one.insert(samples.one.end(), spare.begin(), spare.end());
+    if (samples.one.AreFew()) samples.one.Add(spare);
 
     constexpr int kMostGrowth = 15;
     for (int step = 1; step <= kMostGrowth; ++step) {
         for (int k : {near.first - step, near.last + step}) {
-            const bool needsOne = samples.one.size() < kLeastSamples;
-            if (!needsOne && samples.wide.size() >= kLeastSamples) return samples;
+            const bool needsOne = samples.one.AreFew();
+            if (!needsOne && !samples.wide.AreFew()) return samples;
             if (k < 0 || k > near.lastElement || ((k ^ index) & 1) || elements[k].splitFromWide) continue;
             const int modules = elements[k].ModuleCount();
-            if (needsOne && modules == 1) samples.one.push_back(elements[k].extremumValue);
-            if (!needsOne && modules > 1) samples.wide.push_back(elements[k].extremumValue);
+            if (needsOne && modules == 1) samples.one.Add(elements[k].extremumValue);
+            if (!needsOne && modules > 1) samples.wide.Add(elements[k].extremumValue);
         }
     }
     return samples;
@@ -95,7 +111,7 @@ void OneD_Debluring::BuildExtremumLists() {
     std::stable_sort(m_oddExtrema.begin(), m_oddExtrema.end(), isLower);
 }
 
-void OneD_Debluring::MeanAndMeanDeviation(const std::vector<float>& values, float& mean, float& meanDeviation) {
+void OneD_Debluring::MeanAndMeanDeviation(std::span<const float> values, float& mean, float& meanDeviation) {
     mean = meanDeviation = 0;
     if (values.empty()) return;
     for (float value : values) mean += value;
@@ -109,11 +125,11 @@ int OneD_Debluring::ClassifyByExtremumLevel(const std::vector<OneDDeblurElement>
     const bool isSpace = index % 2 != 0;
     if (isSpace && !m_useOddGreyClasses) return 0;
     const LevelSamples samples = CollectLevels(elements, index);
-    if (std::min(samples.one.size(), samples.wide.size()) < kLeastSamples) return 0;
+    if (samples.one.AreFew() || samples.wide.AreFew()) return 0;
 
     float one, oneDeviation, wide, wideDeviation;
-    MeanAndMeanDeviation(samples.one, one, oneDeviation);
-    MeanAndMeanDeviation(samples.wide, wide, wideDeviation);
+    MeanAndMeanDeviation(samples.one.Get(), one, oneDeviation);
+    MeanAndMeanDeviation(samples.wide.Get(), wide, wideDeviation);
     const float extremum = elements[index].extremumValue;
     if (AreLevelsUseless(one, wide, extremum, isSpace)) return 0;
 

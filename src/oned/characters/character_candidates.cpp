@@ -107,9 +107,8 @@ bool LVXIFragmentDecoder::FindStartCandidates(OnedFragmentContext& context, cons
     if (params.patternCount < 1) return false;
 
     OnedPattern pattern;
-    constexpr size_t kUsualCandidates = 4;
-    std::vector<OnedPattern> candidates;
-    candidates.reserve(kUsualCandidates);
+    std::vector<OnedPattern>& candidates = context.decoder->mWorkingLists.characters;
+    candidates.clear();
     bool useTable = false;
     if (!MatchCharacterWindow(context, candidates, pattern, widths, edgeWidths, count, symbologyData, symbologyMask,
                               useTable)) {

@@ -15,39 +15,30 @@ using Elements = LVXIFragmentDecoder::Elements;
 
 int NearestInt(double value) { return static_cast<int>(std::lround(value)); }
 
-// The widths of an end region without ink spread. Elements that are nothing but spread are left out.
-struct EndWidths {
-    std::vector<int> widths;
-    std::vector<int> elements;  // where each of them stands in the row
-};
-
-EndWidths CollectWidths(const Elements& elements, int first, int last, int spread) {
-    EndWidths result;
-    result.widths.reserve(last - first + 1);
-    result.elements.reserve(last - first + 1);
+// The widths of an end region. Elements that are nothing but ink spread are left out.
+void CollectWidths(const Elements& elements, int first, int last, int spread, OnedWorkingLists& lists) {
+    lists.widths.clear();
+    lists.elements.clear();
     for (int i = first; i <= last; ++i) {
         const int width = elements[i].finerLength + (elements[i].colour == 0 ? -spread : spread);
         if (width < 1) continue;
-        result.widths.push_back(width);
-        result.elements.push_back(i);
+        lists.widths.push_back(width);
+        lists.elements.push_back(i);
     }
-    return result;
 }
 
 // From the leading edge of each element to the trailing edge of the next, in tenths.
-std::vector<int> CollectPairWidths(const EdgeView& edges, int first, int last) {
-    std::vector<int> widths;
+void CollectPairWidths(const EdgeView& edges, int first, int last, std::vector<int>& widths) {
     for (int i = first; i < last; ++i) widths.push_back(edges.TenthsOf(i, i + 1));
     widths.push_back(0);  // the last element has no neighbour
-    return widths;
 }
 
 // Positions in the list of widths become elements of the row. False when the pattern reaches beyond the list.
-bool MapToElements(const EndWidths& widths, bool takesGap, OnedPattern& pattern) {
+bool MapToElements(const std::vector<int>& elements, bool takesGap, OnedPattern& pattern) {
     if (takesGap) ++pattern.mLastElement;
-    if (pattern.mLastElement >= static_cast<int>(widths.elements.size())) return false;
-    pattern.mFirstElement = widths.elements[pattern.mFirstElement];
-    pattern.mLastElement = widths.elements[pattern.mLastElement];
+    if (pattern.mLastElement >= static_cast<int>(elements.size())) return false;
+    pattern.mFirstElement = elements[pattern.mFirstElement];
+    pattern.mLastElement = elements[pattern.mLastElement];
     return true;
 }
 
@@ -147,24 +138,25 @@ bool LVXIFragmentDecoder::FindEndPatternUnits(OnedFragmentContext& context, int 
     }
 
     const int spread = static_cast<int>(options.finePerPixel * (atStart ? options.startSpread : options.stopSpread));
-    const EndWidths widths = CollectWidths(elements, first, last, spread);
-    const int kept = static_cast<int>(widths.widths.size());
+    OnedWorkingLists& lists = decoder.mWorkingLists;
+    CollectWidths(elements, first, last, spread, lists);
+    const int kept = static_cast<int>(lists.widths.size());
     if (kept == 0 || (atStart && kept < last - first + 1)) return false;
-    std::vector<int> pairWidths;
+    lists.pairWidths.clear();
     if (context.edges && !context.edges->empty()) {
-        pairWidths = CollectPairWidths({*context.edges, edgesReversed}, first, last);
+        CollectPairWidths({*context.edges, edgesReversed}, first, last, lists.pairWidths);
     }
     OnedPattern pattern;
     SelectEndPatternRow(context, pattern, atStart);
-    std::vector<OnedPattern> patterns;
-    patterns.reserve(kept / 2 + 1);  // one for every bar
-    MatchStartStop(context, widths.widths, pairWidths, pattern, patterns, atStart);
+    std::vector<OnedPattern>& patterns = lists.ends;
+    patterns.clear();
+    MatchStartStop(context, lists.widths, lists.pairWidths, pattern, patterns, atStart);
 
     const size_t earlier = unitIndices.size();
     unitIndices.reserve(earlier + patterns.size());
     const bool takesGap = atStart && (options.format & kGapFormats) != 0;
     for (OnedPattern& match : patterns) {
-        if (!MapToElements(widths, takesGap, match)) continue;
+        if (!MapToElements(lists.elements, takesGap, match)) continue;
         if (context.endFilter && !context.endFilter->AcceptsEnd(match.mFirstElement, match.mLastElement, atStart)) {
             continue;
         }

@@ -1,5 +1,6 @@
 #include "oned/characters/fragment_context.h"
 
+#include "oned/characters/linear_formats.h"
 #include "oned/oned_decoder_base.h"
 
 namespace orvane::lvx {
@@ -23,8 +24,10 @@ OnedMatchOptions MakeCharacterOptions(const LVXOnedRowDecoder& row) {
     LVXOnedDecoderBase& decoder = *row.mDecoder;
     OnedMatchOptions options;
     options.format = decoder.mBarcodeFormat;
-    options.narrowWidth = static_cast<int>(row.AverageNarrowSample(2, true));
-    options.wideWidth = static_cast<int>(row.AverageWideSample(2, true));
+    if (options.format & kTwoWidthFormatsAndVariants) {
+        options.narrowWidth = static_cast<int>(row.AverageNarrowSample(2, true));
+        options.wideWidth = static_cast<int>(row.AverageWideSample(2, true));
+    }
     // The elements of a Code 128 character tell its width as a whole.
     const bool isMeasuredAlone = options.format == BF_CODE_128;
     options.moduleWidth = isMeasuredAlone ? 0 : static_cast<int>(decoder.GetRelativeModuleSize());

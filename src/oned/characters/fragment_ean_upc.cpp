@@ -1,6 +1,7 @@
 #include "oned/characters/fragment_ean_upc.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstdlib>
 #include <iterator>
@@ -24,16 +25,19 @@ constexpr int kDigitPatterns[kBothSets][kElements] = {
     {2, 3, 1, 1}, {1, 3, 2, 1}, {4, 1, 1, 1}, {2, 1, 3, 1}, {3, 1, 2, 1}, {2, 1, 1, 3},
 };
 
-unsigned NarrowMaskOf(const int* modules) {
-    unsigned mask = 0;
-    for (int i = 0; i < kElements; ++i) mask |= modules[i] == 1 ? 1u << i : 0;
-    return mask;
-}
+// Which elements of each digit are one module wide, a bit each.
+constexpr auto kNarrowMasks = [] {
+    std::array<unsigned, kBothSets> masks{};
+    for (int row = 0; row < kBothSets; ++row) {
+        for (int i = 0; i < kElements; ++i) masks[row] |= kDigitPatterns[row][i] == 1 ? 1u << i : 0;
+    }
+    return masks;
+}();
 
 // Whether a row may be the digit whose one-module elements are those of the mask. Two rows are also tried where their
 // second narrowest element is easily taken for one module.
 bool IsRowOfMask(int row, unsigned narrowMask, bool hasBothSets) {
-    return NarrowMaskOf(kDigitPatterns[row]) == narrowMask || (hasBothSets && narrowMask == 0b1110 && row == 9) ||
+    return kNarrowMasks[row] == narrowMask || (hasBothSets && narrowMask == 0b1110 && row == 9) ||
            (!hasBothSets && narrowMask == 0b1011 && row == 5);
 }
 
@@ -160,15 +164,14 @@ public:
         if (!options.edgeMode && IsAmbiguous(widths, options.moduleWidth)) return false;
 
         const NarrowElements narrow = FindNarrowElements(widths, options.moduleWidth);
-        std::vector<OnedPattern> candidates;
-        CollectCandidates(context, edgeWidths, widths, narrow.certain, unit, candidates);
+        OnedPattern best;
+        TakeBetterCandidate(context, edgeWidths, widths, narrow.certain, unit, best);
         constexpr float kFewPixels = 3.0f;
         if (narrow.doubtful != 0 && !options.edgeMode && context.decoder->GetAverageWidthSample(-1) <= kFewPixels) {
-            CollectCandidates(context, edgeWidths, widths, narrow.certain | narrow.doubtful, unit, candidates);
+            TakeBetterCandidate(context, edgeWidths, widths, narrow.certain | narrow.doubtful, unit, best);
         }
-        if (candidates.empty()) return false;
-        SortPatternsByScore(candidates);
-        if (!HasUnequalTwins(candidates.front(), widths)) unit.mCandidates[0] = candidates.front();
+        if (best.mScore <= 0) return false;
+        if (!HasUnequalTwins(best, widths)) unit.mCandidates[0] = best;
         ++decodedCount;
         return true;
     }
@@ -213,14 +216,12 @@ public:
     }
 
 private:
-    // The unit only carries the candidates over: what it holds in the end is decided by all of them.
-    void CollectCandidates(OnedFragmentContext& context, const int* edgeWidths, const int* widths, unsigned narrowMask,
-                           OnedUnit& unit, std::vector<OnedPattern>& candidates) const {
+    // The unit only carries the candidates over: what it holds in the end is decided by the best of all.
+    void TakeBetterCandidate(OnedFragmentContext& context, const int* edgeWidths, const int* widths,
+                             unsigned narrowMask, OnedUnit& unit, OnedPattern& best) const {
         if (!FindStartCandidates(context, edgeWidths, widths, kElements, unit, nullptr, narrowMask)) return;
-        for (OnedPattern& candidate : unit.mCandidates) {
-            if (candidate.mScore > 0) candidates.push_back(candidate);
-            candidate = OnedPattern();
-        }
+        if (unit.mCandidates[0].mScore > best.mScore) best = unit.mCandidates[0];
+        std::fill(std::begin(unit.mCandidates), std::end(unit.mCandidates), OnedPattern());
     }
 };
 

@@ -1,7 +1,5 @@
 #include "oned/characters/unit_list.h"
 
-#include <utility>
-
 #include "oned/oned_decoder_base.h"
 #include "oned/rows/fine_units.h"
 
@@ -34,21 +32,18 @@ void SplitListedUnit(LVXOnedDecoderBase& decoder, std::vector<int>& list, int po
     const int targetFirst = decoder.mUnits[targetIndex].mFirstElement;
     const int targetLast = decoder.mUnits[targetIndex].mLastElement;
 
-    std::vector<int> parts;
-    parts.reserve(list.size() + 2);
-    if (!isStart) {
-        parts.assign(list.begin(), list.begin() + position);
-        if (targetFirst < unit.mFirstElement) {
-            decoder.mUnits[targetIndex].mLastElement = unit.mFirstElement - 1;
-            parts.push_back(targetIndex);
-        }
+    int parts[3], count = 0;  // what stands in the target's place
+    if (!isStart && targetFirst < unit.mFirstElement) {
+        decoder.mUnits[targetIndex].mLastElement = unit.mFirstElement - 1;
+        parts[count++] = targetIndex;
     }
-    parts.push_back(unitIndex);
-    if (!isStop) {
-        if (unit.mLastElement < targetLast) parts.push_back(AddGap(decoder, unit.mLastElement + 1, targetLast));
-        parts.insert(parts.end(), list.begin() + position + 1, list.end());
+    parts[count++] = unitIndex;
+    if (!isStop && unit.mLastElement < targetLast) {
+        parts[count++] = AddGap(decoder, unit.mLastElement + 1, targetLast);
     }
-    list = std::move(parts);
+    const auto target = list.begin() + position;
+    list.erase(isStart ? list.begin() : target, isStop ? list.end() : target + 1);
+    list.insert(isStart ? list.begin() : list.begin() + position, parts, parts + count);
 }
 
 }  // namespace orvane::lvx

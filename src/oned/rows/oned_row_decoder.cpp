@@ -147,6 +147,8 @@ void LVXOnedRowDecoder::RestartAtFirstElement() {
 void LVXOnedRowDecoder::CoverWithGap(int first, int last) {
     mSpanFirst = first;
     mSpanLast = last;
+    constexpr size_t kUsualUnits = 8;
+    mUnitList.reserve(kUsualUnits);
     mUnitList.assign(1, AddGap(*mDecoder, first, last));
 }
 
@@ -368,9 +370,15 @@ void StretchOverMerged(const std::vector<SegmentInfo>& before, std::vector<Segme
 }  // namespace
 
 int LVXOnedRowDecoder::MergeNarrowElements(int minSpace, int minBar) {
-    const std::vector<SegmentInfo> before = mElements;
-    const int merged = CountNarrowSegmentRuns(mElements, minSpace, minBar);
-    if (merged > 0) StretchOverMerged(before, mElements);
+    const bool hasNarrow = std::any_of(mElements.begin(), mElements.end(), [=](const SegmentInfo& element) {
+        return element.length < (element.colour == 0 ? minSpace : minBar);
+    });
+    int merged = 0;
+    if (hasNarrow) {
+        const std::vector<SegmentInfo> before = mElements;
+        merged = CountNarrowSegmentRuns(mElements, minSpace, minBar);
+        StretchOverMerged(before, mElements);
+    }
     int index = 0;
     for (SegmentInfo& element : mElements) element.index = index++;
     mSpanLast = index - 1;

@@ -78,8 +78,8 @@ bool LVXOnedRowDecoder::MatchMiddleGuard(int first, int last, OnedPattern& guard
     }
     options.measureScale = options.moduleWidth == 0;
     const int spread = (options.relStartSpread + options.relStopSpread) / 2;
-    std::vector<int> widths;
-    widths.reserve(last - first + 1);
+    std::vector<int>& widths = mDecoder->mWorkingLists.widths;
+    widths.clear();
     for (int i = first; i <= last; ++i) {
         widths.push_back(mElements[i].finerLength + (mElements[i].colour == 0 ? -spread : spread));
     }
@@ -87,7 +87,8 @@ bool LVXOnedRowDecoder::MatchMiddleGuard(int first, int last, OnedPattern& guard
     pattern.mWidthTable = kGuardModules;
     pattern.mElementCount = kMiddleGuardElements;
     OnedFragmentContext context = MakeFragmentContext(*this, mDecoder->mFragmentParams[0], options);
-    std::vector<OnedPattern> matches;
+    std::vector<OnedPattern>& matches = mDecoder->mWorkingLists.ends;
+    matches.clear();
     LVXIFragmentDecoder::MatchPatternAt(context, widths.data(), static_cast<int>(widths.size()), 0, pattern, matches,
                                         2);
     if (matches.size() != 1) return false;

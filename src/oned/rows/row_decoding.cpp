@@ -216,8 +216,10 @@ OnedMatchOptions MakeEndOptions(const LVXOnedRowDecoder& row, const OnedRowMeasu
     const bool hasEdges = !measure.edges->empty();
     OnedMatchOptions options;
     options.format = row.mFormat;
-    options.narrowWidth = MathUtils::round(row.AverageNarrowSample(2, true));
-    options.wideWidth = MathUtils::round(row.AverageWideSample(2, true));
+    if ((row.mFormat | decoder.mBarcodeFormat) & kTwoWidthFormatsAndVariants) {
+        options.narrowWidth = MathUtils::round(row.AverageNarrowSample(2, true));
+        options.wideWidth = MathUtils::round(row.AverageWideSample(2, true));
+    }
     options.moduleWidth = MathUtils::round(decoder.GetRelativeModuleSize());
     if (!decoder.mUseAltImage) {
         const float* spread = decoder.GetInkSpread();

@@ -89,6 +89,9 @@ std::vector<Rows> GroupByEdgePeaks(const LVXOnedDecoderBase& decoder, int side, 
     constexpr int kLeastDistance = 3, kByWindow = 2;
     const int leastRows = static_cast<int>(0.2 * decoder.mScanRows.size());
     const int reach = static_cast<int>(std::lround(0.5 * decoder.GetAverageWidthSample(-1)));
+    const bool hasEnds = std::any_of(decoder.mScanRows.begin(), decoder.mScanRows.end(),
+                                     [side](const OVRef<LVXOnedRowDecoder>& row) { return bool{EndMark(*row, side)}; });
+    if (!hasEnds) return {};
     std::vector<int> edges(decoder.mSource.image->GetCols());
     for (const OVRef<LVXOnedRowDecoder>& row : decoder.mScanRows) {
         const int x = EndPointOf(*row, side).x;

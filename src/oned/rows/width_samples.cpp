@@ -30,6 +30,26 @@ int CountElements(const LVXOnedRowDecoder& row) { return row.mSpanLast - row.mSp
 // Pixel widths of the rows' elements by quarter of the row and colour.
 class QuarterWidths {
 public:
+    explicit QuarterWidths(const std::vector<const LVXOnedRowDecoder*>& rows) {
+        int elements = 0;
+        for (const LVXOnedRowDecoder* row : rows) elements += std::max(CountElements(*row), 0);
+        // About an eighth of the elements each; neighbouring quarters share one element of each row.
+        for (auto& quarter : mWidths) {
+            for (std::vector<int>& widths : quarter) widths.reserve(elements / 8 + rows.size());
+        }
+        for (const LVXOnedRowDecoder* row : rows) Add(*row);
+    }
+    std::vector<int> Pool(int quarters, int colours) const {
+        size_t count = 0;
+        ForEach(quarters, colours, [&](const std::vector<int>& widths) { count += widths.size(); });
+        std::vector<int> pool;
+        pool.reserve(count);
+        ForEach(quarters, colours,
+                [&](const std::vector<int>& widths) { pool.insert(pool.end(), widths.begin(), widths.end()); });
+        return pool;
+    }
+
+private:
     // The outermost elements of a row may be cut off and don't count.
     void Add(const LVXOnedRowDecoder& row) {
         const float quarter = CountElements(row) * 0.25f;
@@ -42,18 +62,15 @@ public:
             }
         }
     }
-    std::vector<int> Pool(int quarters, int colours) const {
-        std::vector<int> pool;
+    template <class Visit>
+    void ForEach(int quarters, int colours, const Visit& visit) const {
         for (int j = 0; j < 4; ++j) {
             for (int colour = 0; colour < 2; ++colour) {
-                if (!(quarters >> j & 1) || !(colours >> colour & 1)) continue;
-                pool.insert(pool.end(), mWidths[j][colour].begin(), mWidths[j][colour].end());
+                if ((quarters >> j & 1) && (colours >> colour & 1)) visit(mWidths[j][colour]);
             }
         }
-        return pool;
     }
 
-private:
     std::vector<int> mWidths[4][2];
 };
 
@@ -206,12 +223,12 @@ void LVXOnedDecoderBase::MeasureWidthSamples(bool detailed, bool coloursOnly, in
     if (detailed) mWidths.differences = 0;
     const int typicalCount = FindTypicalCount(*this);
     std::vector<const LVXOnedRowDecoder*> rows;
+    rows.reserve(mScanRows.size());
     for (const OVRef<LVXOnedRowDecoder>& row : mScanRows) {
         if (CountElements(*row) >= typicalCount) rows.push_back(row.get());
     }
     if (rows.size() == 1) return;
-    QuarterWidths widths;
-    for (const LVXOnedRowDecoder* row : rows) widths.Add(*row);
+    const QuarterWidths widths(rows);
     const bool useLower = mBarcodeFormat != BF_CODE_128 || !HoldWholeCharacters(rows);
 
     SampleWriter writer(*this, widths, useLower);

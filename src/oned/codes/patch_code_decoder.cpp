@@ -290,7 +290,7 @@ void GetPatchCodeInfo(std::string& name, int type, std::vector<int>& widths) {
 
 LVXPatchCodeDecoder::LVXPatchCodeDecoder(const OVRef<OVMatrix>& binaryPage,
                                          const PatchCodeSearchingMarginSetting* margins)
-    : LVXOnedDecoderBase({nullptr, binaryPage}), mMargins(margins) {}
+    : LVXOnedDecoderBase({nullptr, binaryPage}, {.format = BF_PATCHCODE}), mMargins(margins) {}
 
 OVRef<matrixcore::Result> LVXPatchCodeDecoder::Decode() {
     constexpr int kMostConfidence = 100;
@@ -300,7 +300,6 @@ OVRef<matrixcore::Result> LVXPatchCodeDecoder::Decode() {
     const std::optional<OVQuadPoints> corners = verdict ? search.FindCorners(verdict->side) : std::nullopt;
     if (!corners) return {};
 
-    mBarcodeFormat = BF_PATCHCODE;
     std::string name;
     std::vector<int> widths;
     GetPatchCodeInfo(name, verdict->type, widths);

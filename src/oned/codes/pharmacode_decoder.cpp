@@ -166,7 +166,6 @@ public:
     using LVXOnedDecoderBase::LVXOnedDecoderBase;
 
     OVRef<matrixcore::Result> DecodePass(bool reverse, bool) override {
-        mBarcodeFormat = BF_PHARMACODE_ONE_TRACK;
         if (!LooksTall() || HasTooManyModules()) return {};
         const std::optional<RowReading> reading = Vote(ScanMiddle(reverse));
         if (!reading) return {};
@@ -262,7 +261,8 @@ bool ReadsShortPharmacodes(uint64_t wantedFormats) {
 OVRef<matrixcore::Result> DecodeOneTrackPharmacode(LVX_CodeArea& codeArea, const OVRef<OVMatrix>& binaryImage,
                                                    DecodeHints& hints, bool isPageUpsideDown) {
     if (!binaryImage || binaryImage->empty() || !(hints.formats & BF_PHARMACODE_ONE_TRACK) || hints.skip) return {};
-    return LVXPharmaCodeDecoder({&codeArea, binaryImage}, {&hints}).DecodePass(isPageUpsideDown, false);
+    return LVXPharmaCodeDecoder({&codeArea, binaryImage}, {.hints = &hints, .format = BF_PHARMACODE_ONE_TRACK})
+        .DecodePass(isPageUpsideDown, false);
 }
 
 }  // namespace orvane::lvx

@@ -91,8 +91,8 @@ OVRef<matrixcore::Result> LVXDatabarDecoder::ReadResult(bool reverse, const Symb
         LocateCornersInImage(*this, static_cast<int>(text.moduleCounts.size()), reverse, false);
     // Blur makes the zone's own module size too large.
     const double moduleSize = corners[0].DistanceTo(corners[1]) / fullHeight.width;
-    if (moduleSize * fullHeight.leastHeight > std::abs(corners[0].y - corners[3].y)) mBarcodeFormat = flatFormat;
-    if (mBarcodeFormat == BF_GS1_DATABAR_OMNIDIRECTIONAL && !AgreesWithRows(*this, corners)) return {};
+    if (moduleSize * fullHeight.leastHeight > std::abs(corners[0].y - corners[3].y)) text.format = flatFormat;
+    if (text.format == BF_GS1_DATABAR_OMNIDIRECTIONAL && !AgreesWithRows(*this, corners)) return {};
 
     const LinearResultShape shape{ToResultPoints(corners),
                                   {MathUtils::round(static_cast<float>(moduleSize)), mSource.area->imageWidth,

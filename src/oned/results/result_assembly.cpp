@@ -11,6 +11,20 @@
 #include "platform/base/mathutils.h"
 
 namespace orvane::lvx {
+namespace {
+
+uint64_t FormatOfText(const LVXOnedDecoderBase& decoder, const SequenceText& text) {
+    constexpr uint64_t kEitherCode39 = BF_CODE_39 | BF_CODE_39_EXTENDED;
+    const uint64_t format = text.format;
+    if (format == BF_CODE_39 && decoder.mExtendedCode39) return BF_CODE_39_EXTENDED;
+    if (format == kEitherCode39) {
+        return decoder.mHints && decoder.mHints->formats == BF_CODE_39 ? BF_CODE_39 : BF_CODE_39_EXTENDED;
+    }
+    if (format == kAddOnFormats) return text.text.size() == 2 ? BF_TWO_DIGIT_ADD_ON : BF_FIVE_DIGIT_ADD_ON;
+    return format;
+}
+
+}  // namespace
 
 bool ReadSequence(LVXOnedDecoderBase& decoder, const LVXOnedDecoderBase::Edges& edges,
                   const LVXOnedDecoderBase::Elements& elements, bool forceWidthCheck, SequenceText& out) {
@@ -24,28 +38,21 @@ bool ReadSequence(LVXOnedDecoderBase& decoder, const LVXOnedDecoderBase::Edges& 
     if (ambiguities.size() > kMostAmbiguities && (decoder.mBarcodeFormat & BF_GS1_DATABAR_EXPANDED_STACKED)) {
         return false;
     }
-    return decoder.DecodeAmbiguousCharacters(ambiguities, maxCandidates, edges, elements, forceWidthCheck, out);
-}
-
-uint64_t FormatOfText(const LVXOnedDecoderBase& decoder, const std::string& text) {
-    constexpr uint64_t kEitherCode39 = BF_CODE_39 | BF_CODE_39_EXTENDED;
-    const uint64_t format = decoder.mBarcodeFormat;
-    if (format == BF_CODE_39 && decoder.mExtendedCode39) return BF_CODE_39_EXTENDED;
-    if (format == kEitherCode39) {
-        return decoder.mHints && decoder.mHints->formats == BF_CODE_39 ? BF_CODE_39 : BF_CODE_39_EXTENDED;
+    if (!decoder.DecodeAmbiguousCharacters(ambiguities, maxCandidates, edges, elements, forceWidthCheck, out)) {
+        return false;
     }
-    if (format == kAddOnFormats) return text.size() == 2 ? BF_TWO_DIGIT_ADD_ON : BF_FIVE_DIGIT_ADD_ON;
-    return format;
-}
-
-OVRef<OVArray<unsigned char>> MakeRawBytes(uint64_t format, const SequenceText& text) {
-    constexpr uint64_t kTextIsRaw = BF_CODABAR | BF_INDUSTRIAL_25 | BF_ITF | BF_GS1_DATABAR;
-    OVRef<OVArray<unsigned char>> bytes;
-    StringToByteArray(format & kTextIsRaw ? text.text : text.rawText, bytes);
-    return bytes;
+    out.format = FormatOfText(decoder, out);
+    return true;
 }
 
 namespace {
+
+OVRef<OVArray<unsigned char>> MakeRawBytes(const SequenceText& text) {
+    constexpr uint64_t kTextIsRaw = BF_CODABAR | BF_INDUSTRIAL_25 | BF_ITF | BF_GS1_DATABAR;
+    OVRef<OVArray<unsigned char>> bytes;
+    StringToByteArray(text.format & kTextIsRaw ? text.text : text.rawText, bytes);
+    return bytes;
+}
 
 // Industrial 2 of 5 has its modules in the bars, with a thin space behind each.
 std::vector<int> CountsOfMatrix(uint64_t format, const std::vector<int>& moduleCounts) {
@@ -61,17 +68,17 @@ OVRef<matrixcore::Result> MakeLinearResult(LVXOnedDecoderBase& decoder, const Se
                                            const LinearResultShape& shape) {
     constexpr uint64_t kWithEndCharacters = BF_CODE_39 | BF_CODE_93 | BF_CODABAR | BF_CODE_39_EXTENDED;
     constexpr size_t kLeastUnits = 4;
-    auto result = MakeOVRefOfObject<matrixcore::Result>(text.text, MakeRawBytes(decoder.mBarcodeFormat, text),
+    auto result = MakeOVRefOfObject<matrixcore::Result>(text.text, MakeRawBytes(text),
                                                         MakeOVRefOfObject<OVArray<unsigned char>>(0), shape.corners,
-                                                        decoder.mBarcodeFormat, shape.size);
+                                                        text.format, shape.size);
     if (decoder.mHasCustomPatterns) result->format = BF_NONSTANDARD_BARCODE;
     result->decoderFlag = text.flag;
-    result->setModuleMatrix(decoder.WidthsToBitMatrix(CountsOfMatrix(decoder.mBarcodeFormat, text.moduleCounts)));
+    result->setModuleMatrix(decoder.WidthsToBitMatrix(CountsOfMatrix(text.format, text.moduleCounts)));
     result->setModuleWidths(text.moduleCounts);
     std::copy(text.checkCharacters.begin(), text.checkCharacters.end(), result->checkChars);
     const std::vector<int>& sequence = decoder.mUnitSequence;
     if (sequence.size() >= kLeastUnits) {
-        const bool hasEndCharacters = (decoder.mBarcodeFormat & kWithEndCharacters) != 0;
+        const bool hasEndCharacters = (text.format & kWithEndCharacters) != 0;
         const auto characterOf = [&](int unit) { return decoder.mUnits[unit].mCandidates[0].mText[0]; };
         result->startChar = hasEndCharacters ? characterOf(sequence.front()) : 0;
         result->stopChar = hasEndCharacters ? characterOf(sequence.back()) : 0;
@@ -86,7 +93,7 @@ OVRef<matrixcore::Result> MakeScanLineResult(LVXOnedDecoderBase& decoder, const 
     const LVX_CodeArea* area = decoder.mSource.area;
     const LinearResultShape shape{{}, {area ? MathUtils::round(area->moduleSize) : 1, lineLength, lineLength}};
     OVRef<matrixcore::Result> result = MakeLinearResult(decoder, text, shape);
-    const float factor = decoder.mBarcodeFormat & kScoredByText ? 1 : decoder.mConfidenceFactor;
+    const float factor = text.format & kScoredByText ? 1 : decoder.mConfidenceFactor;
     result->setConfidence(static_cast<int>(std::min(text.score * factor, kMostConfidence)));
     result->rowRange[0] = range.first;
     result->rowRange[1] = range.last;
@@ -178,7 +185,6 @@ OVRef<matrixcore::Result> LVXOnedDecoder::DecodeRowPatterns(bool reverse) {
     };
     LinearResultShape shape{ToResultPoints(corners),
                             {0, meanLength(0, 1, 2, 3), meanLength(0, 3, 1, 2), GetScanAngle(reverse)}};
-    mBarcodeFormat = FormatOfText(*this, text.text);
     shape.size.moduleSize = FindModuleSize(*this, shape.size.width, text.moduleCounts);
 
     OVRef<matrixcore::Result> result = MakeLinearResult(*this, text, shape);

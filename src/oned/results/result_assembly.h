@@ -8,14 +8,10 @@
 // What the roads to a linear result have in common.
 namespace orvane::lvx {
 
-// False when the sequence is no text of its format. Edges and elements belong to a deblurred line.
+// False when the sequence is no text of its format. Of formats that are read alike the text names its own. Edges and
+// elements belong to a deblurred line.
 bool ReadSequence(LVXOnedDecoderBase& decoder, const LVXOnedDecoderBase::Edges& edges,
                   const LVXOnedDecoderBase::Elements& elements, bool forceWidthCheck, SequenceText& out);
-
-// The format that the text belongs to, of those that are read alike.
-uint64_t FormatOfText(const LVXOnedDecoderBase& decoder, const std::string& text);
-
-OVRef<OVArray<unsigned char>> MakeRawBytes(uint64_t format, const SequenceText& text);
 
 // The vertices of the zone where the bars lead out of the image.
 OVQuadPoints LocateCornersInImage(LVXOnedDecoderBase& decoder, int elementCount, bool reversed, bool refine);

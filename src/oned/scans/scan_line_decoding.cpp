@@ -208,9 +208,8 @@ void LVXOnedDecoderBase::DecodeByScanLine(OVRef<matrixcore::Result>& out, const 
     SequenceText text;
     const Edges& edges = *line.measure.edges;
     if (!ReadSequence(*this, edges, sequence.GetRow().mElements, !edges.empty() && format == BF_CODE_128, text)) return;
-    mBarcodeFormat = FormatOfText(*this, text.text);
     out = MakeScanLineResult(*this, text, line.length, range);
-    if (mBarcodeFormat & kEanUpcFormats) SetGuardRangesOfLine(*this, line, *out);
+    if (text.format & kEanUpcFormats) SetGuardRangesOfLine(*this, line, *out);
 }
 
 bool LVXOnedDecoderBase::CollectScanLineUnits(const Elements& elements, int lineLength, uint64_t format,

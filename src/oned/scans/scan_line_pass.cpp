@@ -141,11 +141,10 @@ OVRef<matrixcore::Result> LVXOnedDecoder::DecodeRows(bool reverse, OnedAttempt* 
     OVQuadPoints corners{};
     if (mSource.area) {
         LocateResultCorners(corners, static_cast<int>(text.moduleCounts.size()), reverse, text.flag);
-        if (mBarcodeFormat == BF_GS1_DATABAR_OMNIDIRECTIONAL && IsTruncated(corners)) {
-            mBarcodeFormat = BF_GS1_DATABAR_TRUNCATED;
+        if (text.format == BF_GS1_DATABAR_OMNIDIRECTIONAL && IsTruncated(corners)) {
+            text.format = BF_GS1_DATABAR_TRUNCATED;
         }
     }
-    mBarcodeFormat = FormatOfText(*this, text.text);
     OVRef<matrixcore::Result> result = MakeLinearResult(*this, text, MakeShape(*this, corners, reverse));
     AdjustPatternScore(*this, text.score, text.moduleCounts);
     result->setConfidence(text.score);

@@ -67,7 +67,6 @@ namespace {
 
 struct Reading : SequenceText {
     int meanScore = 0;
-    uint64_t format = 0;  // a text may tell that the code is of another one
     float confidenceFactor = 1;
 
     // Deblurred lines are certain of their widths, so the weakest character doesn't decide alone.

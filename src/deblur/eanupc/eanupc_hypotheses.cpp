@@ -360,6 +360,7 @@ float HypothesisSearch::GuardModuleWidth(int anchor, int step) const {
     const Balance balance = Compare(anchor, ValueOf(anchor), 1, 0.9f);
     if (balance.isBalanced) return (std::abs(balance.positions[0] - balance.positions[1]) + 1) / 2.0f;
     const int outer = anchor - step;
+    if (!Has(outer)) return float(runWidths[anchor]);
     return (std::abs(PlaceOf(outer) - PlaceOf(anchor)) + runWidths[outer] + runWidths[anchor]) / 3.0f;
 }
 
@@ -443,7 +444,9 @@ std::vector<int> HypothesisSearch::FindCentres(int middle, float width) const {
 
 // Where the profile leaves the paper outside of this end; -1 when there is no paper.
 int HypothesisSearch::FindOuterEdge(int end, int step) const {
-    int place = PlaceOf(IsPeak(end) ? end : end - step);
+    const int bar = IsPeak(end) ? end : end - step;
+    if (!Has(bar)) return -1;
+    int place = PlaceOf(bar);
     const float paper = step > 0 ? LowestBetween(0, place) : LowestBetween(place, count - 1);
     const double level = paper + kEdgeShare * (*std::max_element(profile, profile + count) - paper);
     while (place >= 0 && place < count && profile[place] > level) place -= step;

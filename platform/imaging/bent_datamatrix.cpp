@@ -65,7 +65,6 @@ bool IsInk(const OVMatrix& binary, const RealPoint& p) {
     return binary.isValidPoint(pixel) && binary.ptr(pixel.y)[pixel.x] == 255;
 }
 
-// Solid sides are a module wide, and wider wherever dark modules join them.
 double MeasureWidth(const OVMatrix& binary, std::initializer_list<const BentSide*> sides) {
     constexpr std::size_t kStep = 3;
     std::vector<double> widths;
@@ -77,9 +76,7 @@ double MeasureWidth(const OVMatrix& binary, std::initializer_list<const BentSide
             widths.push_back(width);
         }
     }
-    const auto typical = widths.begin() + static_cast<std::ptrdiff_t>(widths.size() / 4);
-    std::nth_element(widths.begin(), typical, widths.end());
-    return *typical;
+    return ChooseSideWidth(widths);
 }
 
 // Share of the way that single modules take up, along a side that was moved.

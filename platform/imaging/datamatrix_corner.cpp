@@ -68,4 +68,12 @@ std::vector<StraightSide> FindSolidSides(const std::vector<StraightSide>& pieces
     return sides;
 }
 
+double ChooseSideWidth(std::vector<double>& widths) {
+    constexpr double kLeastWidth = 1;
+    if (widths.empty()) return kLeastWidth;
+    const auto typical = widths.begin() + widths.size() / 4;
+    std::nth_element(widths.begin(), typical, widths.end());
+    return std::max(*typical, kLeastWidth);
+}
+
 }  // namespace orvane

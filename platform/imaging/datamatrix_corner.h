@@ -28,4 +28,7 @@ namespace orvane __attribute__((visibility("default"))) {
                                               float minRatio);
     std::vector<StraightSide> FindSolidSides(const std::vector<StraightSide>& sides);
 
+    // Of the widths of solid sides at several places: they are a module wide, and wider wherever dark modules join them.
+    double ChooseSideWidth(std::vector<double>& widths);
+
 }  // namespace orvane

@@ -58,21 +58,12 @@ void AppendArmWidths(const OVMatrix& binary, const RealPoint& corner, const Real
     }
 }
 
-// The solid sides are a module wide, and wider wherever dark modules join them.
-double ChooseArmWidth(std::vector<double>& widths) {
-    constexpr double kLeastWidth = 1;
-    if (widths.empty()) return kLeastWidth;
-    const auto typical = widths.begin() + widths.size() / 4;
-    std::nth_element(widths.begin(), typical, widths.end());
-    return std::max(*typical, kLeastWidth);
-}
-
 double MeasureArmWidth(const OVMatrix& binary, const SolidCorner& arms) {
     const double depth = std::max(arms.corner.DistanceTo(arms.firstEnd), arms.corner.DistanceTo(arms.secondEnd)) / 4;
     std::vector<double> widths;
     AppendArmWidths(binary, arms.corner, arms.firstEnd, UnitFrom(arms.corner, arms.secondEnd), depth, widths);
     AppendArmWidths(binary, arms.corner, arms.secondEnd, UnitFrom(arms.corner, arms.firstEnd), depth, widths);
-    return ChooseArmWidth(widths);
+    return ChooseSideWidth(widths);
 }
 
 // Opposite a solid side, dark and light modules alternate along the code's border.
@@ -274,7 +265,7 @@ std::optional<CompletedCorner> CompleteCorner(const OVMatrix& binary, const Stra
     const RealPoint along = side.Direction(), inward(-along.y, along.x);
     std::vector<double> widths;
     AppendArmWidths(binary, side.start, side.end, inward, length / 4, widths);
-    const double width = ChooseArmWidth(widths);
+    const double width = ChooseSideWidth(widths);
     if (width < kLeastModule || length < kFewestBesideCutSide * width) return {};
 
     const RealPoint &start = timingStartsAtEnd ? side.end : side.start, back = timingStartsAtEnd ? along * -1 : along;

@@ -1,13 +1,17 @@
 #include <gtest/gtest.h>
 #include <json/json.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
+#include <fstream>
 #include <sstream>
 #include <string>
 #include <vector>
 
+#include "platform/base/ovlog.h"
 #include "testing/page_reader.h"
 #include "testing/symbol_picture.h"
 
@@ -263,6 +267,32 @@ TEST(PageReading, ThreadsDontChangeTheAnswer) {
             EXPECT_EQ(codes[i].corners, expected[i].corners) << codes[i].text;
         }
     }
+}
+
+TEST(PageReading, ADetailedLogTellsOfEveryStep) {
+    PageReader reader(1);  // switches the log off
+    struct Log {
+        Log() : folder(std::filesystem::temp_directory_path() / ("orvane_page_log_" + std::to_string(::getpid()))) {
+            OVLog::m_instance.SetDirectory(folder);
+            Set(9, LOG_MODE_TEXT);
+        }
+        ~Log() {
+            Set(0, 0);
+            OVLog::m_instance.SetDirectory("");
+            std::filesystem::remove_all(folder);
+        }
+        static void Set(int level, int mode) {
+            OVLog::m_instance.SetLevel(level);
+            OVLog::m_instance.SetMode(mode);
+        }
+        std::filesystem::path folder;
+    } log;
+    const cv::Mat paper(300, 400, CV_8U, cv::Scalar(230));  // no mode finds a zone
+    EXPECT_TRUE(reader.Read(paper).empty());
+    OVLog::m_instance.OutputCacheLog();
+    std::stringstream text;
+    text << std::ifstream(log.folder / "OrvaneLog.txt").rdbuf();
+    EXPECT_NE(text.str().find("\"UnitType\""), std::string::npos);
 }
 
 TEST(SlowPageReading, EveryVersionAndLevelOfQRCodes) {

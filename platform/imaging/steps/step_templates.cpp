@@ -270,9 +270,11 @@ void ParameterNodeBase::DealIntermediateReceivers(OVRef<DW_Base>& wrapper, OVReg
     }
     if (AllowLogging(9, LOG_MODE_TEXT)) {
         wrapper->UpdateLogJson();
-        Json::StreamWriterBuilder oneLine;
-        oneLine["indentation"] = "";
-        OVLog::m_instance.WriteTextLog(9, "%s", Json::writeString(oneLine, wrapper->GetLogJson()).c_str());
+        if (const Json::Value* json = wrapper->GetLogJson()) {
+            Json::StreamWriterBuilder oneLine;
+            oneLine["indentation"] = "";
+            OVLog::m_instance.WriteTextLog(9, "%s", Json::writeString(oneLine, *json).c_str());
+        }
     }
 }
 

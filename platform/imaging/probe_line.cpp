@@ -68,22 +68,36 @@ public:
         }
         OVPoint_<int> Point() const { return mPoint; }
         bool IsInk() const { return *mPixel != 0; }
-        // True when the step was diagonal.
-        bool Advance() {
+        void Advance() {
             mPixel += mMajorBytes;
             mPoint.x += mMajorStep.x;
             mPoint.y += mMajorStep.y;
             mRest += mAdvance;
-            if (mRest < mDivisor) return false;
+            if (mRest < mDivisor) return;
             mRest -= mDivisor;
             mPixel += mMinorBytes;
             mPoint.x += mMinorStep.x;
             mPoint.y += mMinorStep.y;
-            return true;
         }
-        // After a diagonal step: the neighbours that both of its pixels share are ink.
-        bool CrossedInk() const { return mPixel[-mMajorBytes] != 0 && mPixel[-mMinorBytes] != 0; }
+        // The last step was diagonal, and the neighbours that both of its pixels share are ink.
+        bool CrossedInk() const { return mRest < mAdvance && mPixel[-mMajorBytes] != 0 && mPixel[-mMinorBytes] != 0; }
         OVPoint_<int> CrossedPixel() const { return {mPoint.x - mMinorStep.x, mPoint.y - mMinorStep.y}; }
+
+        // Lists the pixels from here on while their colour stays the same, `most` at most, and stands on the next one
+        // then. With `stopsAtCrossedInk` a run of paper ends there too.
+        std::int64_t ListRun(OVPoint_<int>* list, std::int64_t most, bool stopsAtCrossedInk) {
+            Walker walker = *this;  // in registers
+            const bool isInk = walker.IsInk(), looksForInk = stopsAtCrossedInk && !isInk;
+            std::int64_t count = 0;
+            for (;;) {
+                list[count++] = walker.mPoint;
+                if (count == most) break;
+                walker.Advance();
+                if (walker.IsInk() != isInk || (looksForInk && walker.CrossedInk())) break;
+            }
+            *this = walker;
+            return count;
+        }
 
     private:
         OVPoint_<int> mPoint, mMajorStep, mMinorStep;
@@ -206,36 +220,42 @@ bool OV_BinaryImageProbeLine::CollectRuns(const PixelPath& path, std::int64_t fi
     OVPoint_<int>* next = listed;
 
     PixelPath::Walker walker(path, *image_, first);
-    int runColour = -1, inkPixels = 0;
-    bool isDiagonal = false, hasRoom = true;
-    for (std::int64_t i = 0; i < count; ++i) {
-        if (i > 0) isDiagonal = walker.Advance();
-        const OVPoint_<int> pixel = walker.Point();
+    std::int64_t left = count;
+    const auto stepOn = [&] {
+        if (--left > 0) walker.Advance();
+    };
+    int runColour = -1;
+    while (left > 0) {
         const int colour = walker.IsInk() ? kInk : 0;
-        if (runColour < 0 && mSettings.firstColour != kAnyColour && mSettings.firstColour != colour) continue;
+        if (runColour < 0 && mSettings.firstColour != kAnyColour && mSettings.firstColour != colour) {
+            stepOn();
+            continue;
+        }
+        if (runColour >= 0 && colour != runColour && foldsSpecks && IsSpeck(walker.Point(), path.IsFlat())) {
+            if (mSettings.specks == kKeepsSpecks) mSuppressedPixels.push_back(walker.Point());
+            *next++ = walker.Point();
+            mInkPixels += colour == kInk;
+            stepOn();
+            continue;
+        }
         if (colour != runColour) {
-            if (runColour >= 0 && foldsSpecks && IsSpeck(pixel, path.IsFlat())) {
-                if (mSettings.specks == kKeepsSpecks) mSuppressedPixels.push_back(pixel);
-            } else {
-                hasRoom = mRuns.size() < mostRuns;
-                if (!hasRoom) break;
-                StartRun(colour, next - listed);
-                runColour = colour;
-            }
-        } else if (closesDiagonals && isDiagonal && colour == 0 && walker.CrossedInk()) {
-            hasRoom = mRuns.size() + 2 <= mostRuns;
-            if (!hasRoom) break;
+            if (mRuns.size() >= mostRuns) break;
+            StartRun(colour, next - listed);
+            runColour = colour;
+        } else if (closesDiagonals && colour == 0 && walker.CrossedInk()) {
+            if (mRuns.size() + 2 > mostRuns) break;
             StartRun(kInk, next - listed);
             *next++ = walker.CrossedPixel();
-            ++inkPixels;
+            ++mInkPixels;
             StartRun(0, next - listed);
         }
-        *next++ = pixel;
-        inkPixels += colour == kInk;
+        const std::int64_t length = walker.ListRun(next, left, closesDiagonals);
+        next += length;
+        left -= length;
+        if (colour == kInk) mInkPixels += static_cast<int>(length);
     }
     pixels_.resize(next - listed);
-    mInkPixels = inkPixels;
-    return hasRoom;
+    return left == 0;
 }
 
 // Most lines lie along a row of the image, and want all of its runs.

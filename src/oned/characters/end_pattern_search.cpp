@@ -157,9 +157,7 @@ bool LVXIFragmentDecoder::FindEndPatternUnits(OnedFragmentContext& context, int 
     const bool takesGap = atStart && (options.format & kGapFormats) != 0;
     for (OnedPattern& match : patterns) {
         if (!MapToElements(lists.elements, takesGap, match)) continue;
-        if (context.endFilter && !context.endFilter->AcceptsEnd(match.mFirstElement, match.mLastElement, atStart)) {
-            continue;
-        }
+        if (context.endFilter && !context.endFilter->AcceptsEnd(match, atStart)) continue;
         unitIndices.push_back(AddEndUnit(decoder, match, atStart));
     }
     return unitIndices.size() > earlier;

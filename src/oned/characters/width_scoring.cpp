@@ -113,12 +113,20 @@ int MeasureModuleWidth(const OnedMatchOptions* options, const int* widths, int c
     return measured;
 }
 
+// With modules of few pixels all elements are off a little: what counts is the worst of them. -1 for larger ones.
+float MeanShareOf(const LVXOnedDecoderBase* decoder) {
+    constexpr float kSmallModule = 4;  // pixels
+    const LVX_CodeArea* area = decoder ? decoder->mSource.area : nullptr;
+    if (!area || !(area->moduleSize > 0 && area->moduleSize < kSmallModule)) return -1;
+    return 0.5f - (kSmallModule - area->moduleSize) / 10;
+}
+
 // Codes of narrow and wide elements: each is compared with the width measured for its kind. An element that is only
 // narrower than narrow, or wider than wide, can't be taken for the other kind.
-int ScoreNarrowWide(const OnedMatchOptions& options, const int* widths, int count, const int* pattern,
-                    float meanShare) {
-    // Wide elements are measured above 1.5 narrow ones of their colour. A smaller mean comes from stripes, of which only
-    // the thinner colour has any.
+int ScoreNarrowWide(const OnedFragmentContext& context, const int* widths, int count, const int* pattern) {
+    const OnedMatchOptions& options = *context.options;
+    // Wide elements are measured above 1.5 narrow ones of their colour. A smaller mean comes from stripes, of which
+    // only the thinner colour has any.
     const int difference = options.wideWidth - options.narrowWidth;
     if (difference <= 0 || 2 * difference < options.narrowWidth) return 0;
     const int pixelTolerance = static_cast<int>(1.5f * options.finePerPixel);
@@ -135,13 +143,29 @@ int ScoreNarrowWide(const OnedMatchOptions& options, const int* widths, int coun
         if (!isExact && std::abs(excess) > tolerance) return 0;
         fit.AddFitting(isExact ? kPerfectScore : ScoreElement(expected, std::abs(excess), weight), std::abs(excess));
     }
-    return fit.Total(count, pattern, difference, meanShare);
+    return fit.Total(count, pattern, difference, MeanShareOf(context.decoder));
+}
+
+// Whether every element is about as wide as the pattern wants it; one may be a little off where the options allow it.
+// Few windows pass.
+bool HaveCloseElements(const OnedMatchOptions* options, int moduleWidth, int widest, const int* widths, int count,
+                       const int* pattern) {
+    constexpr int kForgivenDeviation = 10;
+    bool mayForgive = options && options->tolerateOne;
+    for (int i = 0; i < count; ++i) {
+        const int deviation = std::abs(std::min(widths[i], widest) - pattern[i] * moduleWidth);
+        if (deviation <= GetModuleTolerance(pattern[i], moduleWidth)) continue;
+        if (!mayForgive || deviation > kForgivenDeviation) return false;
+        mayForgive = false;
+    }
+    return true;
 }
 
 // Codes whose elements are one to several modules wide.
-int ScoreModular(const OnedMatchOptions* options, const int* widths, int count, const int* pattern, float meanShare) {
+int ScoreModular(const OnedFragmentContext& context, const int* widths, int count, const int* pattern) {
     constexpr int kEdgeModule = 10;  // widths between edges are tenths of a module
-    constexpr int kForgivenDeviation = 10;
+    constexpr int kHeavyWeight = 10;
+    const OnedMatchOptions* options = context.options;
     const bool isLenient = options && options->lenient;
     int moduleWidth =
         options && !options->measureScale ? options->moduleWidth : MeasureModuleWidth(options, widths, count, pattern);
@@ -151,41 +175,26 @@ int ScoreModular(const OnedMatchOptions* options, const int* widths, int count, 
     }
     if (moduleWidth <= 0) return 0;
     const int widest = options && options->edgeMode && options->format == BF_MSI_CODE ? 2 * moduleWidth : INT32_MAX;
+    if (!isLenient && !HaveCloseElements(options, moduleWidth, widest, widths, count, pattern)) return 0;
 
     const ElementJudge judge(moduleWidth, widths, count, pattern);
+    const bool hasOwnWeights = !isLenient && options && options->measureScale;
     WindowFit fit;
-    int weight = kStandardWeight, forgiven = 0;
+    int weight = kStandardWeight;
     for (int i = 0; i < count; ++i) {
         const int expected = judge.Expected(i);
-        int deviation = std::abs(std::min(widths[i], widest) - expected);
-        int tolerance = expected;
-        if (isLenient) {
-            weight = kStandardWeight;
-        } else {
+        int deviation = std::abs(std::min(widths[i], widest) - expected), tolerance = 0;
+        if (isLenient) deviation = std::min(deviation, expected);
+        if (hasOwnWeights) {
             GetFormatModuleThreshold(pattern[i], moduleWidth, &tolerance, &weight);
+        } else {
+            weight = kStandardWeight;
         }
-        if (!options || !options->measureScale) weight = kStandardWeight;
-        if (options && options->heavyWeight) weight = 10;
-        if (deviation > tolerance) {
-            if (!options) return 0;
-            if (isLenient) {
-                deviation = expected;
-            } else if (!options->tolerateOne || deviation > kForgivenDeviation || ++forgiven > 1) {
-                return 0;
-            }
-        }
+        if (options && options->heavyWeight) weight = kHeavyWeight;
         const int score = judge.Score(i, deviation, weight);
         fit.Add(score, deviation);
     }
-    return fit.Total(count, pattern, moduleWidth, meanShare);
-}
-
-// With modules of few pixels all elements are off a little: what counts is the worst of them. -1 for larger ones.
-float MeanShareOf(const LVXOnedDecoderBase* decoder) {
-    constexpr float kSmallModule = 4;  // pixels
-    const LVX_CodeArea* area = decoder ? decoder->mSource.area : nullptr;
-    if (!area || !(area->moduleSize > 0 && area->moduleSize < kSmallModule)) return -1;
-    return 0.5f - (kSmallModule - area->moduleSize) / 10;
+    return fit.Total(count, pattern, moduleWidth, MeanShareOf(context.decoder));
 }
 
 // Single elements vary with the ink spread, so one of them may be off.
@@ -227,8 +236,9 @@ bool MatchWindows(const OnedPattern& pattern, int count, int start, int step, st
         match.mScore = score;
         match.mSymbolValue = pattern.mSymbolValue;
     }
+    if (patterns.size() == earlier) return false;
     SortPatternsByScore(patterns, earlier);
-    return patterns.size() > earlier;
+    return true;
 }
 
 int CountModules(const OnedPattern& pattern) {
@@ -255,9 +265,8 @@ int ScoreWidthPattern(int moduleWidth, const int* widths, int count, const int* 
 int NormalizeElementWidths(const OnedFragmentContext& context, const int* widths, int count, const int* pattern) {
     if (count < 1) return 0;
     OnedMatchOptions* options = context.options;
-    const float meanShare = MeanShareOf(context.decoder);
-    const int score = options && options->mode == 1 ? ScoreNarrowWide(*options, widths, count, pattern, meanShare)
-                                                    : ScoreModular(options, widths, count, pattern, meanShare);
+    const int score = options && options->mode == 1 ? ScoreNarrowWide(context, widths, count, pattern)
+                                                    : ScoreModular(context, widths, count, pattern);
     if (score != 0 && options) options->lenient = false;
     return score;
 }

@@ -44,6 +44,7 @@ public:
         if (mDecoder.mNoStartStop && !FindCharacterRegion(atStart, region)) return -1;
         const int unitsBefore = static_cast<int>(mDecoder.mUnits.size());
         mHasFiltered = false;
+        mBestScore = -1;
         if (atStart || mOtherUnits.empty()) {
             units.clear();
             OnedFragmentParams params;
@@ -56,7 +57,7 @@ public:
         if (!mHasFiltered) {
             std::erase_if(units, [&](int index) {
                 const OnedUnit& unit = mDecoder.mUnits[index];
-                return !AcceptsEnd(unit.mFirstElement, unit.mLastElement, atStart);
+                return !StandsWell(unit.mFirstElement, unit.mLastElement, atStart);
             });
         }
         const int end = ChooseEnd(units, atStart);
@@ -64,9 +65,24 @@ public:
     }
 
 private:
-    bool AcceptsEnd(int first, int last, bool atStart) override {
+    // Where a better end stands well, nobody has to look at what lies beside this one.
+    bool AcceptsEnd(const OnedPattern& end, bool atStart) override {
         mHasFiltered = true;
+        if (mBestScore >= 0 && !IsRivalOf(mBestScore, end.mScore)) return false;
+        if (!StandsWell(end.mFirstElement, end.mLastElement, atStart)) return false;
+        mBestScore = std::max(mBestScore, end.mScore);
+        return true;
+    }
+
+    bool StandsWell(int first, int last, bool atStart) {
         return IsWhereExpected(first, last, atStart) && !IsCrowded(first, last, atStart);
+    }
+
+    // Whether an end of the score may be chosen in place of an earlier one.
+    bool IsRivalOf(int earlierScore, int score) const {
+        constexpr float kRivalShare = 0.8f;
+        if (!mSearch.followsCharacters) return score > earlierScore;
+        return mDecoder.mUseAltImage || score > kRivalShare * earlierScore;
     }
 
     // A row of many bars has a guard everywhere. The units that weren't chosen leave their places to others.
@@ -179,14 +195,13 @@ private:
 
     // The best unit; of several good ones the one beside which most characters can be read.
     int ChooseEnd(const std::vector<int>& units, bool atStart) {
-        constexpr float kRivalShare = 0.8f;
         if (units.empty()) return -1;
         const int best =
             *std::max_element(units.begin(), units.end(), [this](int a, int b) { return ScoreOf(a) < ScoreOf(b); });
         if (!mSearch.followsCharacters) return best;
         std::vector<int> rivals;
         std::copy_if(units.begin(), units.end(), std::back_inserter(rivals),
-                     [&](int unit) { return mDecoder.mUseAltImage || ScoreOf(unit) > kRivalShare * ScoreOf(best); });
+                     [&](int unit) { return IsRivalOf(ScoreOf(best), ScoreOf(unit)); });
         if (rivals.size() < 2) return rivals.empty() ? best : rivals.front();
 
         int longest = -1, longestUnit = -1;
@@ -208,6 +223,7 @@ private:
     std::vector<int> mUnits, mOtherUnits;
     float mMeanSample = -1;  // -1 = not asked for yet
     bool mHasFiltered = false;
+    int mBestScore = -1;  // of the ends accepted so far
 };
 
 // Options for the end patterns of a row. Rows that come without a code area are given as module counts.

@@ -80,18 +80,15 @@ void RebuildDataBarWidths(int moduleWidth, const int widths[5], int ideal[5]) {
 }  // namespace
 
 void GetFormatModuleThreshold(int modules, int moduleWidth, int* tolerance, int* weight) {
-    int tenths = modules < 10 ? 10 : 100;
+    *tolerance = GetModuleTolerance(modules, moduleWidth);
     switch (modules) {
         case 1:
-            tenths = 7;
             *weight = 5;
             break;
         case 2:
-            tenths = 8;
             *weight = 6;
             break;
         case 3:
-            tenths = 9;
             *weight = 7;
             break;
         case 10:
@@ -110,7 +107,6 @@ void GetFormatModuleThreshold(int modules, int moduleWidth, int* tolerance, int*
             *weight = 14;
             break;
     }
-    *tolerance = tenths * moduleWidth / 10;
 }
 
 int DataBarWidthHelper(int moduleWidth, const int widths[5], const int modules[5]) {

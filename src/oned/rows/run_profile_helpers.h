@@ -10,8 +10,13 @@
 
 namespace orvane::lvx {
 
-// How far a width of `modules` modules may be off, and the eighths of that error that count. The weight is left as it
-// was where the count has none of its own.
+// How far a width of `modules` modules may be off.
+inline int GetModuleTolerance(int modules, int moduleWidth) {
+    const int tenths = modules >= 1 && modules <= 3 ? 6 + modules : modules < 10 ? 10 : 100;
+    return tenths * moduleWidth / 10;
+}
+
+// The same, and the eighths of that error that count. The weight is left as it was where the count has none of its own.
 void GetFormatModuleThreshold(int modules, int moduleWidth, int* tolerance, int* weight);
 
 // GS1 DataBar finders: five run widths against five module counts. A match fills the pattern's mValues, mScore,

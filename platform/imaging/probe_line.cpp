@@ -86,17 +86,14 @@ public:
         // Lists the pixels from here on while their colour stays the same, `most` at most, and stands on the next one
         // then. With `stopsAtCrossedInk` a run of paper ends there too.
         std::int64_t ListRun(OVPoint_<int>* list, std::int64_t most, bool stopsAtCrossedInk) {
-            Walker walker = *this;  // in registers
-            const bool isInk = walker.IsInk(), looksForInk = stopsAtCrossedInk && !isInk;
+            const bool isInk = IsInk(), looksForInk = stopsAtCrossedInk && !isInk;
             std::int64_t count = 0;
             for (;;) {
-                list[count++] = walker.mPoint;
-                if (count == most) break;
-                walker.Advance();
-                if (walker.IsInk() != isInk || (looksForInk && walker.CrossedInk())) break;
+                list[count++] = mPoint;
+                if (count == most) return count;
+                Advance();
+                if (IsInk() != isInk || (looksForInk && CrossedInk())) return count;
             }
-            *this = walker;
-            return count;
         }
 
     private:

@@ -13,6 +13,7 @@
 #include "oned/characters/sequence_reader.h"
 #include "oned/characters/width_scoring.h"
 #include "oned/oned_decoder_base.h"
+#include "oned/rows/run_profile_helpers.h"
 #include "platform/base/ovlog.h"
 
 namespace orvane::lvx {
@@ -33,6 +34,35 @@ constexpr auto kNarrowMasks = [] {
     }
     return masks;
 }();
+
+// The rows, a bit each, whose element has a number of modules: by element and number.
+constexpr int kWidestElement = 4;
+constexpr auto kRowsByModules = [] {
+    std::array<std::array<unsigned, kWidestElement + 1>, kElements> rows{};
+    for (int row = 0; row < kBothSets; ++row) {
+        for (int i = 0; i < kElements; ++i) rows[i][kDigitPatterns[row][i]] |= 1u << row;
+    }
+    return rows;
+}();
+
+// Rows whose elements are all about as wide as the measured ones, a bit each. No other one gets a score.
+unsigned FindCloseRows(const int* widths, int moduleWidth) {
+    unsigned close = (1u << kBothSets) - 1;
+    for (int i = 0; i < kElements && close != 0; ++i) {
+        unsigned rows = 0;
+        for (int modules = 1; modules <= kWidestElement; ++modules) {
+            const int deviation = std::abs(widths[i] - modules * moduleWidth);
+            if (deviation <= GetModuleTolerance(modules, moduleWidth)) rows |= kRowsByModules[i][modules];
+        }
+        close &= rows;
+    }
+    return close;
+}
+
+// Every element counts, unless widths come from edges or one of them may be off.
+bool IsJudgedStrictly(const OnedMatchOptions& options) {
+    return !options.edgeMode && !options.tolerateOne && !options.lenient && options.mode == 0;
+}
 
 // Whether a row may be the digit whose one-module elements are those of the mask. Two rows are also tried where their
 // second narrowest element is easily taken for one module.
@@ -179,18 +209,26 @@ public:
     bool MatchCharacterWindow(OnedFragmentContext& context, std::vector<OnedPattern>& candidates, OnedPattern& pattern,
                               const int* widths, const int* edgeWidths, int count, const void*, uint32_t narrowMask,
                               bool& useTable) const override {
-        const bool hasBothSets = context.params->patternCount == kBothSets;
-        bool isKnown = false;
-        pattern.mElementCount = kElements;
-        for (int row = 0; row < context.params->patternCount; ++row) {
-            if (!IsRowOfMask(row, narrowMask, hasBothSets)) continue;
-            isKnown = true;
+        const int rowCount = context.params->patternCount;
+        const bool hasBothSets = rowCount == kBothSets, isStrict = IsJudgedStrictly(*context.options);
+        const unsigned close = isStrict ? FindCloseRows(widths, context.options->moduleWidth) : ~0u;
+        const auto append = [&](int row) {
+            if (!(close & 1u << row)) return;
             pattern.mWidthTable = kDigitPatterns[row];
             pattern.mSymbolValue = row;
             AppendBestMatch(context, pattern, widths, edgeWidths, count, candidates);
+        };
+        bool isKnown = false;
+        pattern.mElementCount = kElements;
+        for (int row = 0; row < rowCount; ++row) {
+            if (!IsRowOfMask(row, narrowMask, hasBothSets)) continue;
+            isKnown = true;
+            append(row);
         }
         if (!isKnown) return false;
-        useTable = candidates.empty();
+        if (!candidates.empty()) return true;
+        useTable = !isStrict;
+        for (int row = 0; row < rowCount && isStrict && close != 0; ++row) append(row);
         return true;
     }
 
@@ -306,7 +344,12 @@ class LVXEanUpcAddOnFragmentDecoder final : public LVXEanUpcFragmentDecoder {
             const int last = count - kElements;
             if (last < 0) return false;
             pattern.mElementCount = kElements;
+            const int* digit = widths.data() + last;
+            const unsigned close = IsJudgedStrictly(*context.options)
+                                       ? FindCloseRows(digit, std::accumulate(digit, digit + kElements, 0) / kModules)
+                                       : ~0u;
             for (int row = 0; row < kBothSets; ++row) {
+                if (!(close & 1u << row)) continue;
                 pattern.mWidthTable = kDigitPatterns[row];
                 pattern.mSymbolValue = row;
                 MatchPatternAt(context, widths.data(), count, last, pattern, patterns, count);  // there alone

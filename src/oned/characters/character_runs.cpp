@@ -2,7 +2,6 @@
 #include <cmath>
 #include <cstdlib>
 #include <iterator>
-#include <optional>
 
 #include "oned/characters/fragment_decoder.h"
 #include "oned/characters/linear_formats.h"
@@ -82,8 +81,7 @@ void CopyToSlots(const std::vector<OnedPattern>& patterns, OnedUnit& unit) {
 class CharacterRun {
 public:
     CharacterRun(const OnedFragmentContext& context, int windowElements, int from, int to, int step)
-        : mDecoder(*context.decoder),
-          mElementCount(static_cast<int>(context.elements->size())),
+        : mElementCount(static_cast<int>(context.elements->size())),
           mFrom(from),
           mTo(to),
           mGap(context.options->format & kGapFormats ? 1 : 0),
@@ -110,12 +108,12 @@ public:
         return true;
     }
 
-    void AddCharacter(const OnedUnit& unit, bool isMarked, ContinousOnedUnit& run) {
+    void AddCharacter(OnedUnit& unit, bool isMarked, ContinousOnedUnit& run) {
         const int score = static_cast<int>(unit.mCandidates[0].mScore - GetEarlierLoss());
         Append(unit, score, isMarked ? OUK_CHARACTER | OUK_MARKED_RUN : unit.mKind, run);
         mPreviousScore = score;
     }
-    void AddPair(const OnedUnit& first, const OnedUnit& second, ContinousOnedUnit& run) {
+    void AddPair(OnedUnit& first, OnedUnit& second, ContinousOnedUnit& run) {
         const int mean = (first.mScore + second.mScore) / 2;
         const int score = static_cast<int>(mean - GetEarlierLoss());
         Append(first, score, OUK_CHARACTER | OUK_PAIR_FIRST, run);
@@ -126,22 +124,37 @@ public:
 private:
     float GetEarlierLoss() const { return (100 - mPreviousScore) * kShareOfEarlierLoss; }
 
-    void Append(const OnedUnit& unit, int score, int kind, ContinousOnedUnit& run) {
-        int index = -1;
-        OnedUnit& stored = mDecoder.NewUnit(index);
-        stored = unit;
-        stored.mIndex = index;
-        stored.mScore = score;
-        stored.mKind = score < 0 ? OUK_GAP : kind;
-        run.mUnitIndices.push_back(index);
+    static void Append(OnedUnit& unit, int score, int kind, ContinousOnedUnit& run) {
+        unit.mScore = score;
+        unit.mKind = score < 0 ? OUK_GAP : kind;
+        run.mUnitIndices.push_back(unit.mIndex);
     }
 
-    LVXOnedDecoderBase& mDecoder;
     int mElementCount;
     int mFrom, mTo;
     int mGap, mSeparator, mAdvance;
     ElementRange mWindow;
     int mPreviousScore = 100;
+};
+
+// The units that a window is decoded into. They are large: those of a window without a character leave their places to
+// others.
+struct NewUnits {
+    NewUnits(LVXOnedDecoderBase& decoder, bool isPair) : decoder(decoder), unitsBefore(decoder.mUnits.size()) {
+        int index = -1;
+        first = &decoder.NewUnit(index);
+        if (isPair) second = &decoder.NewUnit(index);
+    }
+    ~NewUnits() {
+        if (!areKept) decoder.mUnits.KeepFirst(unitsBefore);
+    }
+    NewUnits(const NewUnits&) = delete;
+    NewUnits& operator=(const NewUnits&) = delete;
+
+    LVXOnedDecoderBase& decoder;
+    size_t unitsBefore;
+    OnedUnit *first = nullptr, *second = nullptr;
+    bool areKept = false;
 };
 
 // Characters whose best candidate doesn't have the module counts of the row are matched again, loosely.
@@ -281,7 +294,6 @@ bool LVXIFragmentDecoder::BuildPatternList(OnedFragmentContext& context, bool ed
     int widths[kMostElements + 1], edgeWidths[kMostElements + 1];
     int decodedCount = 0;
     bool kindFlag = false, scaleFlag = false;
-    std::optional<OnedUnit> secondUnit;
     const size_t unitsBefore = run.mUnitIndices.size();
 
     CharacterRun characters(context, windowElements, from, to, step);
@@ -296,12 +308,11 @@ bool LVXIFragmentDecoder::BuildPatternList(OnedFragmentContext& context, bool ed
             if (isCode128) options.edgeModuleWidth = edges.TenthsOf(window.first, window.last) / kCode128Modules;
         }
 
-        OnedUnit unit;
-        if (options.format & BF_ITF) secondUnit.emplace();
+        NewUnits units(decoder, (options.format & BF_ITF) != 0);
+        OnedUnit& unit = *units.first;
         unit.mSegmentKind = run.mSegmentCase;
-        const bool isDecoded =
-            DecodeCharacterWindow(context, hasEdges ? edgeWidths : nullptr, widths, kindFlag, scaleFlag, decodedCount,
-                                  unit, secondUnit ? &*secondUnit : nullptr);
+        const bool isDecoded = DecodeCharacterWindow(context, hasEdges ? edgeWidths : nullptr, widths, kindFlag,
+                                                     scaleFlag, decodedCount, unit, units.second);
         if (!isDecoded) {
             if (!isCode128 || !hasEdges) break;
             if (!FindLooseCandidates(*this, context, edgesReversed, window, widths, unit)) break;
@@ -311,9 +322,10 @@ bool LVXIFragmentDecoder::BuildPatternList(OnedFragmentContext& context, bool ed
         ElementRange range;
         if (!characters.FindUnitRange(range)) break;
         SetRange(unit, range);
-        if (secondUnit) {
-            SetRange(*secondUnit, window);
-            characters.AddPair(unit, *secondUnit, run);
+        units.areKept = true;
+        if (units.second) {
+            SetRange(*units.second, window);
+            characters.AddPair(unit, *units.second, run);
         } else {
             characters.AddCharacter(unit, kindFlag, run);
             if (!isDecoded) looseUnits.push_back(run.mUnitIndices.back());

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstdint>
 #include <cstdlib>
+#include <numbers>
 #include <numeric>
 #include <vector>
 
@@ -41,29 +42,32 @@ SlopeSteps BuildSlopeSteps(int width) {
     return steps;
 }
 
+struct Band {
+    int firstRow, rows;
+};
+
 // The pixels strictly between the limits of a row belong to the image before it was turned.
 struct RowSpan {
     int left, right;
 };
 
-std::vector<RowSpan> ComputeRotatedRowSpans(const OVMatrix& turned, const OVQuadPoints& corners, int sense) {
+std::vector<RowSpan> ComputeRotatedRowSpans(const Band& band, const OVQuadPoints& corners, int sense) {
     const OV_LineSegmentEnhanced top(corners[0], corners[1]), right(corners[1], corners[2]),
         bottom(corners[3], corners[2]), left(corners[0], corners[3]);
     const bool isCounterClockwise = sense > 0;
     const int leftBend = corners[isCounterClockwise ? 0 : 3].y, rightBend = corners[isCounterClockwise ? 2 : 1].y;
     const auto [upperLeft, lowerLeft] = isCounterClockwise ? std::pair(&top, &left) : std::pair(&left, &bottom);
     const auto [upperRight, lowerRight] = isCounterClockwise ? std::pair(&right, &bottom) : std::pair(&top, &right);
-    std::vector<RowSpan> spans(turned.GetRows());
-    for (int y = 0; y < turned.GetRows(); ++y) {
-        spans[y].left = MathUtils::truncate((y < leftBend ? upperLeft : lowerLeft)->CalcX(y) + 1.0);
-        spans[y].right = MathUtils::truncate((y < rightBend ? upperRight : lowerRight)->CalcX(y) - 1.0);
+    std::vector<RowSpan> spans(band.rows);
+    for (int row = 0; row < band.rows; ++row) {
+        const int y = band.firstRow + row;
+        spans[row].left = MathUtils::truncate((y < leftBend ? upperLeft : lowerLeft)->CalcX(y) + 1.0);
+        spans[row].right = MathUtils::truncate((y < rightBend ? upperRight : lowerRight)->CalcX(y) - 1.0);
     }
     return spans;
 }
 
-struct Band {
-    int firstRow, rows;
-};
+constexpr int kLeastBandRows = 5;
 Band MakeBand(bool isAbove, int imageRows, int centreY, double pitch, int reachAbove, int reachBelow) {
     constexpr int kClear = 9;  // modules from the bull's-eye
     if (isAbove) {
@@ -94,21 +98,19 @@ void PickPeaks(const Profile& profile, int distance, int64_t* values) {
 
 class EdgeProfiles {
 public:
-    EdgeProfiles(const OVMatrix& image, const SlopeSteps& steps, const std::vector<RowSpan>& spans, const Band& band,
-                 double pitch) {
-        constexpr int kLeastRows = 5;
-        if (band.rows < kLeastRows) return;
+    // The image is the band alone.
+    EdgeProfiles(const OVMatrix& image, const SlopeSteps& steps, const std::vector<RowSpan>& spans, double pitch) {
+        const int rows = image.GetRows();
         std::array<Profile, kSlopes> rising, falling;
         for (int i = 0; i < kSlopes; ++i) {
-            rising[i].assign(band.rows, 0);
-            falling[i].assign(band.rows, 0);
+            rising[i].assign(rows, 0);
+            falling[i].assign(rows, 0);
         }
         std::vector<int> rises(image.GetCols() + 1), falls(image.GetCols() + 1);  // sums up to a column
-        for (int row = 0; row < band.rows - 1; ++row) {
-            const int y = band.firstRow + row;
-            const int begin = spans.empty() ? 0 : std::max(0, spans[y].left + 1);
-            const int end = spans.empty() ? image.GetCols() : std::min(image.GetCols(), spans[y].right);
-            const uint8_t *pixels = image.ptr(y), *below = image.ptr(y + 1);
+        for (int row = 0; row < rows - 1; ++row) {
+            const int begin = spans.empty() ? 0 : std::max(0, spans[row].left + 1);
+            const int end = spans.empty() ? image.GetCols() : std::min(image.GetCols(), spans[row].right);
+            const uint8_t *pixels = image.ptr(row), *below = image.ptr(row + 1);
             for (int x = begin; x < end; ++x) {
                 const int change = pixels[x] - below[x];
                 rises[x + 1] = (x == begin ? 0 : rises[x]) + std::max(change, 0);
@@ -119,7 +121,7 @@ public:
                 for (const LevelStretch& stretch : steps[i]) {
                     const int last = std::min(stretch.end, end), bin = row + stretch.rise;
                     if (last <= begin) continue;
-                    if (bin >= 0 && bin <= band.rows - 2) {
+                    if (bin >= 0 && bin <= rows - 2) {
                         rising[i][bin] += rises[last] - rise;
                         falling[i][bin] += falls[last] - fall;
                     }
@@ -163,26 +165,34 @@ TwoSlopes MeasureRows(const OVMatrix& grey, const OVPoint_<int>& centre, double 
     const SlopeSteps steps = BuildSlopeSteps(grey.GetCols());
     const auto measure = [&](bool isAbove) {
         const Band band = MakeBand(isAbove, grey.GetRows(), centre.y, pitch, 17, 8);
-        return EdgeProfiles(grey, steps, {}, band, pitch).ChooseSlope();
+        if (band.rows < kLeastBandRows) return 0;
+        const OVMatrix image(grey, OVRect_<int>(0, band.firstRow, grey.GetCols(), band.rows), false);
+        return EdgeProfiles(image, steps, {}, pitch).ChooseSlope();
     };
     return {measure(true), measure(false)};
 }
 
 TwoSlopes MeasureSlantingLines(const OVMatrix& grey, const OVPoint_<int>& centre, double pitch, int sense) {
-    OVMatrix turned, transform;
-    if (!OVTransform::Rotate(grey, turned, 60 * sense, OVTransform::kLinear, &transform)) return {};
+    constexpr double kCosine = 0.5, kSine = std::numbers::sqrt3 / 2;  // of 60 degrees
+    const int width = grey.GetCols(), height = grey.GetRows();
+    const int turnedWidth = static_cast<int>(std::round(kCosine * width + kSine * height));
+    const int turnedHeight = static_cast<int>(std::round(kSine * width + kCosine * height));
+    const OVRef<OVMatrix> rotation = OVTransform::CalRotateTransformMat(width, height, 60 * sense);
     const auto map = [&](const OVPoint_<int>& p) {
-        const double* m = transform.GetMat();
+        const double* m = rotation->GetMat();
         return OVPoint_<int>(MathUtils::truncate(m[0] * p.x + m[1] * p.y + m[2]),
                              MathUtils::truncate(m[3] * p.x + m[4] * p.y + m[5]));
     };
-    const int right = grey.GetCols() - 1, bottom = grey.GetRows() - 1;
-    const std::vector<RowSpan> spans =
-        ComputeRotatedRowSpans(turned, {map({0, 0}), map({right, 0}), map({right, bottom}), map({0, bottom})}, sense);
-    const SlopeSteps steps = BuildSlopeSteps(turned.GetCols());
+    const int right = width - 1, bottom = height - 1;
+    const OVQuadPoints corners = {map({0, 0}), map({right, 0}), map({right, bottom}), map({0, bottom})};
+    const SlopeSteps steps = BuildSlopeSteps(turnedWidth);
     const auto measure = [&](bool isAbove) {
-        const Band band = MakeBand(isAbove, turned.GetRows(), map(centre).y, pitch, 23, 14);
-        return EdgeProfiles(turned, steps, spans, band, pitch).ChooseSlope();
+        const Band band = MakeBand(isAbove, turnedHeight, map(centre).y, pitch, 23, 14);
+        if (band.rows < kLeastBandRows) return 0;
+        OVMatrix toBand(*rotation), image;
+        OVTransform::AddShiftToOperateMat(toBand, 0, band.firstRow);
+        if (!OVTransform::OVWarpPerspective(grey, image, toBand, turnedWidth, band.rows)) return 0;
+        return EdgeProfiles(image, steps, ComputeRotatedRowSpans(band, corners, sense), pitch).ChooseSlope();
     };
     return {measure(true), measure(false)};
 }

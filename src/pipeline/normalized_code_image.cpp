@@ -68,9 +68,8 @@ bool WarpCodeOnly(const OVMatrix& image, const Corners& corners, const UprightSh
         const OVPoint_<float>& corner = corners[shape.clockwise[i]];
         quad[i] = {MathUtils::round(corner.x), MathUtils::round(corner.y)};
     }
-    return OV_ImageProcess::BarcodeImgNormalized(image, quad, out.image, MathUtils::truncate(size.Width()),
-                                                 MathUtils::truncate(size.Height()), &out.step, nullptr, margin,
-                                                 margin);
+    const UprightFrame frame{MathUtils::truncate(size.Width()), MathUtils::truncate(size.Height()), margin, margin};
+    return OV_ImageProcess::BarcodeImgNormalized(image, quad, frame, out.image, &out.step);
 }
 
 double ReadingAngle(const Corners& c) {

@@ -5,7 +5,6 @@
 #include <cmath>
 #include <cstdint>
 #include <cstdlib>
-#include <numbers>
 #include <numeric>
 #include <vector>
 
@@ -45,6 +44,15 @@ SlopeSteps BuildSlopeSteps(int width) {
 struct Band {
     int firstRow, rows;
 };
+Band MakeBand(bool isAbove, int imageRows, int centreY, double pitch, int reachAbove, int reachBelow) {
+    constexpr int kClear = 9;  // modules from the bull's-eye
+    if (isAbove) {
+        const int first = std::max(0, MathUtils::truncate(centreY - reachAbove * pitch));
+        return {first, std::min(imageRows - first, MathUtils::truncate(centreY - kClear * pitch - first))};
+    }
+    const int first = std::clamp(MathUtils::truncate(centreY + kClear * pitch), 0, imageRows - 1);
+    return {first, std::min(imageRows - first - 1, MathUtils::truncate(reachBelow * pitch))};
+}
 
 // The pixels strictly between the limits of a row belong to the image before it was turned.
 struct RowSpan {
@@ -58,24 +66,14 @@ std::vector<RowSpan> ComputeRotatedRowSpans(const Band& band, const OVQuadPoints
     const int leftBend = corners[isCounterClockwise ? 0 : 3].y, rightBend = corners[isCounterClockwise ? 2 : 1].y;
     const auto [upperLeft, lowerLeft] = isCounterClockwise ? std::pair(&top, &left) : std::pair(&left, &bottom);
     const auto [upperRight, lowerRight] = isCounterClockwise ? std::pair(&right, &bottom) : std::pair(&top, &right);
-    std::vector<RowSpan> spans(band.rows);
-    for (int row = 0; row < band.rows; ++row) {
-        const int y = band.firstRow + row;
-        spans[row].left = MathUtils::truncate((y < leftBend ? upperLeft : lowerLeft)->CalcX(y) + 1.0);
-        spans[row].right = MathUtils::truncate((y < rightBend ? upperRight : lowerRight)->CalcX(y) - 1.0);
+    std::vector<RowSpan> spans(std::max(band.rows, 0));
+    int y = band.firstRow;
+    for (RowSpan& span : spans) {
+        span.left = MathUtils::truncate((y < leftBend ? upperLeft : lowerLeft)->CalcX(y) + 1.0);
+        span.right = MathUtils::truncate((y < rightBend ? upperRight : lowerRight)->CalcX(y) - 1.0);
+        ++y;
     }
     return spans;
-}
-
-constexpr int kLeastBandRows = 5;
-Band MakeBand(bool isAbove, int imageRows, int centreY, double pitch, int reachAbove, int reachBelow) {
-    constexpr int kClear = 9;  // modules from the bull's-eye
-    if (isAbove) {
-        const int first = std::max(0, MathUtils::truncate(centreY - reachAbove * pitch));
-        return {first, std::min(imageRows - first, MathUtils::truncate(centreY - kClear * pitch - first))};
-    }
-    const int first = std::clamp(MathUtils::truncate(centreY + kClear * pitch), 0, imageRows - 1);
-    return {first, std::min(imageRows - first - 1, MathUtils::truncate(reachBelow * pitch))};
 }
 
 using Profile = std::vector<int64_t>;
@@ -86,7 +84,7 @@ void PickPeaks(const Profile& profile, int distance, int64_t* values) {
     std::vector<int> order(profile.size());
     std::iota(order.begin(), order.end(), 0);
     std::stable_sort(order.begin(), order.end(), [&](int a, int b) { return profile[a] > profile[b]; });
-    int peaks[kPeaks], count = 0;
+    int peaks[kPeaks] = {}, count = 0;
     for (int row : order) {
         const bool isApart =
             std::all_of(peaks, peaks + count, [&](int peak) { return std::abs(peak - row) > distance; });
@@ -98,19 +96,21 @@ void PickPeaks(const Profile& profile, int distance, int64_t* values) {
 
 class EdgeProfiles {
 public:
-    // The image is the band alone.
-    EdgeProfiles(const OVMatrix& image, const SlopeSteps& steps, const std::vector<RowSpan>& spans, double pitch) {
-        const int rows = image.GetRows();
+    EdgeProfiles(const OVMatrix& image, const SlopeSteps& steps, const std::vector<RowSpan>& spans, const Band& band,
+                 double pitch) {
+        constexpr int kLeastRows = 5;
+        if (band.rows < kLeastRows) return;
         std::array<Profile, kSlopes> rising, falling;
         for (int i = 0; i < kSlopes; ++i) {
-            rising[i].assign(rows, 0);
-            falling[i].assign(rows, 0);
+            rising[i].assign(band.rows, 0);
+            falling[i].assign(band.rows, 0);
         }
         std::vector<int> rises(image.GetCols() + 1), falls(image.GetCols() + 1);  // sums up to a column
-        for (int row = 0; row < rows - 1; ++row) {
-            const int begin = spans.empty() ? 0 : std::max(0, spans[row].left + 1);
-            const int end = spans.empty() ? image.GetCols() : std::min(image.GetCols(), spans[row].right);
-            const uint8_t *pixels = image.ptr(row), *below = image.ptr(row + 1);
+        for (int row = 0; row < band.rows - 1; ++row) {
+            const int y = band.firstRow + row;
+            const int begin = spans.empty() ? 0 : std::max(0, spans[y].left + 1);
+            const int end = spans.empty() ? image.GetCols() : std::min(image.GetCols(), spans[y].right);
+            const uint8_t *pixels = image.ptr(y), *below = image.ptr(y + 1);
             for (int x = begin; x < end; ++x) {
                 const int change = pixels[x] - below[x];
                 rises[x + 1] = (x == begin ? 0 : rises[x]) + std::max(change, 0);
@@ -121,7 +121,7 @@ public:
                 for (const LevelStretch& stretch : steps[i]) {
                     const int last = std::min(stretch.end, end), bin = row + stretch.rise;
                     if (last <= begin) continue;
-                    if (bin >= 0 && bin <= rows - 2) {
+                    if (bin >= 0 && bin <= band.rows - 2) {
                         rising[i][bin] += rises[last] - rise;
                         falling[i][bin] += falls[last] - fall;
                     }
@@ -165,34 +165,33 @@ TwoSlopes MeasureRows(const OVMatrix& grey, const OVPoint_<int>& centre, double 
     const SlopeSteps steps = BuildSlopeSteps(grey.GetCols());
     const auto measure = [&](bool isAbove) {
         const Band band = MakeBand(isAbove, grey.GetRows(), centre.y, pitch, 17, 8);
-        if (band.rows < kLeastBandRows) return 0;
-        const OVMatrix image(grey, OVRect_<int>(0, band.firstRow, grey.GetCols(), band.rows), false);
-        return EdgeProfiles(image, steps, {}, pitch).ChooseSlope();
+        return EdgeProfiles(grey, steps, {}, band, pitch).ChooseSlope();
     };
     return {measure(true), measure(false)};
 }
 
+// Only the rows to measure are drawn of the turned image.
 TwoSlopes MeasureSlantingLines(const OVMatrix& grey, const OVPoint_<int>& centre, double pitch, int sense) {
-    constexpr double kCosine = 0.5, kSine = std::numbers::sqrt3 / 2;  // of 60 degrees
-    const int width = grey.GetCols(), height = grey.GetRows();
-    const int turnedWidth = static_cast<int>(std::round(kCosine * width + kSine * height));
-    const int turnedHeight = static_cast<int>(std::round(kSine * width + kCosine * height));
-    const OVRef<OVMatrix> rotation = OVTransform::CalRotateTransformMat(width, height, 60 * sense);
-    const auto map = [&](const OVPoint_<int>& p) {
-        const double* m = rotation->GetMat();
-        return OVPoint_<int>(MathUtils::truncate(m[0] * p.x + m[1] * p.y + m[2]),
-                             MathUtils::truncate(m[3] * p.x + m[4] * p.y + m[5]));
+    const int columns = grey.GetCols(), rows = grey.GetRows();
+    const OVRef<OVMatrix> rotation = OVTransform::CalRotateTransformMat(columns, rows, 60 * sense);
+    const double* m = rotation->GetMat();
+    const int turnedColumns = MathUtils::round(m[0] * columns + m[1] * rows + 2 * m[2]);  // the middle stays the middle
+    const int turnedRows = MathUtils::round(m[3] * columns + m[4] * rows + 2 * m[5]);
+    const auto map = [m](int x, int y) {
+        return OVPoint_<int>(MathUtils::truncate(m[0] * x + m[1] * y + m[2]),
+                             MathUtils::truncate(m[3] * x + m[4] * y + m[5]));
     };
-    const int right = width - 1, bottom = height - 1;
-    const OVQuadPoints corners = {map({0, 0}), map({right, 0}), map({right, bottom}), map({0, bottom})};
-    const SlopeSteps steps = BuildSlopeSteps(turnedWidth);
+    const OVQuadPoints corners{map(0, 0), map(columns - 1, 0), map(columns - 1, rows - 1), map(0, rows - 1)};
+    const SlopeSteps steps = BuildSlopeSteps(turnedColumns);
     const auto measure = [&](bool isAbove) {
-        const Band band = MakeBand(isAbove, turnedHeight, map(centre).y, pitch, 23, 14);
-        if (band.rows < kLeastBandRows) return 0;
-        OVMatrix toBand(*rotation), image;
-        OVTransform::AddShiftToOperateMat(toBand, 0, band.firstRow);
-        if (!OVTransform::OVWarpPerspective(grey, image, toBand, turnedWidth, band.rows)) return 0;
-        return EdgeProfiles(image, steps, ComputeRotatedRowSpans(band, corners, sense), pitch).ChooseSlope();
+        const Band band = MakeBand(isAbove, turnedRows, map(centre.x, centre.y).y, pitch, 23, 14);
+        const OVRef<OVMatrix> toBand = OVTransform::GetIdentityMatrix();
+        OVTransform::AddRotateMatToOperateMat(*toBand, *rotation);
+        OVTransform::AddShiftToOperateMat(*toBand, 0, band.firstRow);
+        OVMatrix turned;
+        if (!OVTransform::OVWarpPerspective(grey, turned, *toBand, turnedColumns, band.rows)) return 0;
+        return EdgeProfiles(turned, steps, ComputeRotatedRowSpans(band, corners, sense), {0, band.rows}, pitch)
+            .ChooseSlope();
     };
     return {measure(true), measure(false)};
 }

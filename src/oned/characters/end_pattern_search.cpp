@@ -17,14 +17,19 @@ int NearestInt(double value) { return static_cast<int>(std::lround(value)); }
 
 // The widths of an end region. Elements that are nothing but ink spread are left out.
 void CollectWidths(const Elements& elements, int first, int last, int spread, OnedWorkingLists& lists) {
-    lists.widths.clear();
-    lists.elements.clear();
+    const int count = last - first + 1;
+    lists.widths.resize(count);
+    lists.elements.resize(count);
+    int* const widths = lists.widths.data();
+    int* const places = lists.elements.data();
+    int kept = 0;
     for (int i = first; i <= last; ++i) {
-        const int width = elements[i].finerLength + (elements[i].colour == 0 ? -spread : spread);
-        if (width < 1) continue;
-        lists.widths.push_back(width);
-        lists.elements.push_back(i);
+        widths[kept] = elements[i].finerLength + (elements[i].colour == 0 ? -spread : spread);
+        places[kept] = i;
+        if (widths[kept] >= 1) ++kept;
     }
+    lists.widths.resize(kept);
+    lists.elements.resize(kept);
 }
 
 // From the leading edge of each element to the trailing edge of the next, in tenths.
@@ -187,12 +192,10 @@ bool LVXIFragmentDecoder::TakeEndPattern(const OnedFragmentContext& context, One
 bool LVXIFragmentDecoder::MatchFromEnd(OnedFragmentContext& context, const std::vector<int>& widths,
                                        const std::vector<int>& pairWidths, const OnedPattern& pattern,
                                        std::vector<OnedPattern>& patterns, bool atStart) {
-    const int count = static_cast<int>(widths.size());
-    const int start = atStart ? 0 : count - 1, step = atStart ? 2 : -2;  // a pattern starts with a bar
-    return context.options->edgeMode
-               ? MatchPatternForward(context, widths.data(), pairWidths.data(), count, start, pattern, patterns, step,
-                                     true)
-               : MatchPatternReverse(context, widths.data(), count, start, pattern, patterns, step);
+    const ElementWidths elements{widths.data(), static_cast<int>(widths.size()), pairWidths.data()};
+    const int start = atStart ? 0 : elements.count - 1, step = atStart ? 2 : -2;  // a pattern starts with a bar
+    return context.options->edgeMode ? MatchPatternForward(context, elements, start, pattern, patterns, step, true)
+                                     : MatchPatternReverse(context, elements, start, pattern, patterns, step);
 }
 
 void LVXIFragmentDecoder::FindGuardUnits(const Elements& elements, LVXOnedDecoderBase* decoder, int firstElement,

@@ -206,22 +206,22 @@ public:
         return true;
     }
 
-    bool MatchCharacterWindow(OnedFragmentContext& context, std::vector<OnedPattern>& candidates, OnedPattern& pattern,
-                              const int* widths, const int* edgeWidths, int count, const void*, uint32_t narrowMask,
+    bool MatchCharacterWindow(OnedFragmentContext& context, const CharacterWindow& window,
+                              std::vector<OnedPattern>& candidates, OnedPattern& pattern,
                               bool& useTable) const override {
         const int rowCount = context.params->patternCount;
         const bool hasBothSets = rowCount == kBothSets, isStrict = IsJudgedStrictly(*context.options);
-        const unsigned close = isStrict ? FindCloseRows(widths, context.options->moduleWidth) : ~0u;
+        const unsigned close = isStrict ? FindCloseRows(window.widths, context.options->moduleWidth) : ~0u;
         const auto append = [&](int row) {
             if (!(close & 1u << row)) return;
             pattern.mWidthTable = kDigitPatterns[row];
             pattern.mSymbolValue = row;
-            AppendBestMatch(context, pattern, widths, edgeWidths, count, candidates);
+            AppendBestMatch(context, window, pattern, candidates);
         };
         bool isKnown = false;
         pattern.mElementCount = kElements;
         for (int row = 0; row < rowCount; ++row) {
-            if (!IsRowOfMask(row, narrowMask, hasBothSets)) continue;
+            if (!IsRowOfMask(row, window.key, hasBothSets)) continue;
             isKnown = true;
             append(row);
         }
@@ -232,9 +232,8 @@ public:
         return true;
     }
 
-    void MatchCharacterLoosely(std::vector<OnedPattern>& patterns, OnedFragmentContext& context, const Edges*,
-                               const int* widths, int, int score, const int excludedValues[3], const float*,
-                               bool) const override {
+    void MatchCharacterLoosely(std::vector<OnedPattern>& patterns, OnedFragmentContext& context, const int* widths,
+                               int score, const int excludedValues[3], const float*) const override {
         constexpr int kModuleTenths = 10;
         AppendNearPatterns({*context.params, kModuleTenths}, widths, score, excludedValues, patterns);
     }
@@ -257,7 +256,7 @@ private:
     // The unit only carries the candidates over: what it holds in the end is decided by the best of all.
     void TakeBetterCandidate(OnedFragmentContext& context, const int* edgeWidths, const int* widths,
                              unsigned narrowMask, OnedUnit& unit, OnedPattern& best) const {
-        if (!FindStartCandidates(context, edgeWidths, widths, kElements, unit, nullptr, narrowMask)) return;
+        if (!FindStartCandidates(context, {{widths, kElements, edgeWidths}, nullptr, narrowMask}, unit)) return;
         if (unit.mCandidates[0].mScore > best.mScore) best = unit.mCandidates[0];
         std::fill(std::begin(unit.mCandidates), std::end(unit.mCandidates), OnedPattern());
     }
@@ -352,7 +351,7 @@ class LVXEanUpcAddOnFragmentDecoder final : public LVXEanUpcFragmentDecoder {
                 if (!(close & 1u << row)) continue;
                 pattern.mWidthTable = kDigitPatterns[row];
                 pattern.mSymbolValue = row;
-                MatchPatternAt(context, widths.data(), count, last, pattern, patterns, count);  // there alone
+                MatchPatternAt(context, {widths.data(), count}, last, pattern, patterns, count);  // there alone
             }
             return patterns.size() > earlier;
         }

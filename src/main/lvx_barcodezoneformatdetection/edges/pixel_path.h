@@ -31,12 +31,13 @@ public:
 
 private:
     OVPoint_<int> GetPixel(int index) const;
+    void ReadPixels(const uint8_t* start, Values& values) const;
 
     OV_LineSegment mLine;
     int mCount = 0, mStep = 1;
     int64_t mLength = 0;  // pixels from start to end
     OVPoint_<int> mLast;
-    std::vector<std::ptrdiff_t> mPlaces;  // whole words of them
+    std::vector<std::ptrdiff_t> mPlaces;  // from the start
 };
 
 }  // namespace orvane::lvx

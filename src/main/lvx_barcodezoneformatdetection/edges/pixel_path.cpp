@@ -53,10 +53,16 @@ ReadableSpan PixelPath::Read(const OVMatrix& image, int axis, int offset, Values
         pixel[axis] += offset;
         return pixel;
     };
-    const OVPoint_<int> start = moved(mLine.GetStartPoint());
-    if (image.isValidPoint(start) && image.isValidPoint(moved(mLast))) {
+    const OVPoint_<int> start = moved(mLine.GetStartPoint()), last = moved(mLast);
+    if (image.isValidPoint(start) && image.isValidPoint(last)) {
         ReadPixels(image.ptr(start.y) + start.x, values);
         return {0, mCount};
+    }
+    const int sizes[2] = {image.GetCols(), image.GetRows()};
+    for (int i = 0; i < 2; ++i) {
+        if (std::max(start[i], last[i]) >= 0 && std::min(start[i], last[i]) < sizes[i]) continue;
+        std::fill_n(values, mCount, uint8_t{0});
+        return {mCount, mCount};
     }
     const auto isOutside = [&](int index) { return !image.isValidPoint(moved(GetPixel(index))); };
     ReadableSpan span{0, mCount};

@@ -74,13 +74,13 @@ bool IsBesideDarkLines(Probe& probe, float moduleSize) {
     const float length = probe.GetRealLength();
     const int modulesBeyondUsual = MathUtils::truncate(length / std::max(1.0f, moduleSize)) - 15;
     const float darkShare = std::clamp(0.8f - modulesBeyondUsual / 150.0f, 0.65f, 0.8f);
-    int darkLines = 0;
-    for (int k = 1; k <= 3; ++k) {
-        const int offset = moduleSize > 3 ? MathUtils::truncate(k * moduleSize) : k;
+    const auto isDark = [&](int line) {
+        const int offset = moduleSize > 3 ? MathUtils::truncate(line * moduleSize) : line;
         const NeighbourRecord& record = probe.GetRecord(probe.GetRecordIndex(-offset));
-        darkLines += record.firstHalfRatio + record.secondHalfRatio > 2 * darkShare;
-    }
-    return darkLines >= 2;
+        return record.firstHalfRatio + record.secondHalfRatio > 2 * darkShare;
+    };
+    const bool isFirstDark = isDark(1), isSecondDark = isDark(2);
+    return isFirstDark == isSecondDark ? isFirstDark : isDark(3);  // two of three
 }
 
 // Out with the half that still has ink outside.

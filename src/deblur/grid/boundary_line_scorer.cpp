@@ -34,21 +34,24 @@ BoundaryLineScorer::BoundaryLineScorer(const OVMatrix& image, const BoundaryStri
         mLightAfter.resize(mSteps.size());
     }
     const int reach = mContrast == Contrast::kSummed ? std::max(width, 1) : 1;
-    const bool isInside = alongFrom >= 0 && alongTo < axes.ExtentAlong(image) && acrossFrom >= reach &&
-                          acrossTo + reach < axes.ExtentAcross(image);
-    if (!isInside) {
+    BoundaryStrip inside = strip;
+    inside.acrossFrom = std::max(acrossFrom, reach);
+    inside.acrossTo = std::min(acrossTo, axes.ExtentAcross(image) - 1 - reach);
+    if (alongFrom < 0 || alongTo >= axes.ExtentAlong(image) || inside.acrossFrom > inside.acrossTo) {
         SumAtBorder(image, strip, width);
         return;
     }
-    SumContrastInside(image, strip, reach);
+    SumAtBorder(image, {axes, alongFrom, alongTo, acrossFrom, inside.acrossFrom - 1}, width);
+    SumAtBorder(image, {axes, alongFrom, alongTo, inside.acrossTo + 1, acrossTo}, width);
+    SumContrastInside(image, inside, reach);
     if (mContrast == Contrast::kSummed) return;
-    SumInside(mLightBefore, image, strip,
+    SumInside(mLightBefore, image, inside,
               [=](const uint8_t* sample, std::ptrdiff_t across) { return int(sample[-across] > threshold); });
-    SumInside(mLightAfter, image, strip,
+    SumInside(mLightAfter, image, inside,
               [=](const uint8_t* sample, std::ptrdiff_t across) { return int(sample[across] > threshold); });
 }
 
-// Where the whole strip lies in the image, no sample needs a check, and neighbours in the image are added together.
+// Well inside the image no sample needs a check, and neighbours in the image are added together.
 template <class ValueOf>
 void BoundaryLineScorer::SumInside(Sums& sums, const OVMatrix& image, const BoundaryStrip& strip,
                                    const ValueOf& valueOf) const {
@@ -57,15 +60,15 @@ void BoundaryLineScorer::SumInside(Sums& sums, const OVMatrix& image, const Boun
     if (strip.axes.along == 1) {
         for (int i = 0; i < mSampleCount; ++i) {
             const uint8_t* const samples = image.ptr(strip.alongFrom + i * mStep) + strip.acrossFrom;
-            const int* const before = sums.data() + size_t(i) * mSampleStride;
-            int* const row = sums.data() + size_t(i + 1) * mSampleStride;
+            const int* const before = sums.data() + IndexOf(strip.acrossFrom, i);
+            int* const row = sums.data() + IndexOf(strip.acrossFrom, i + 1);
             for (int place = 0; place < places; ++place) row[place] = before[place] + valueOf(samples + place, 1);
         }
         return;
     }
     for (int place = 0; place < places; ++place) {
         const uint8_t* const samples = image.ptr(strip.acrossFrom + place) + strip.alongFrom;
-        int* const row = sums.data() + size_t(place) * mAcrossStride;
+        int* const row = sums.data() + IndexOf(strip.acrossFrom + place, 0);
         if (mStep == 1) {
             for (int i = 0; i < mSampleCount; ++i) row[i + 1] = valueOf(samples + i, rowStep);
         } else {

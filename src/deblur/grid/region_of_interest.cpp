@@ -52,6 +52,12 @@ int SumRow(const uint8_t* row, int from, int to) {
     return sum;
 }
 
+int SumStepsBetween(const uint8_t* above, const uint8_t* below, int from, int to) {
+    int sum = 0;
+    for (int x = from; x <= to; ++x) sum += std::abs(above[x] - below[x]);
+    return sum;
+}
+
 // Grey values of a slope between a valley and a peak, without the outer tenths of its height.
 int CountSlopeSamples(std::span<const int> profile, int from, int to, int valleyLevel, int peakLevel) {
     const int low = int((peakLevel + 9LL * valleyLevel) / 10), high = int((9LL * peakLevel + valleyLevel) / 10);
@@ -98,13 +104,9 @@ void RegionOfInterest1D::SumLines(const OVMatrix& greyImage) {
 
     if (isDownRows) {
         for (int y = mFirstCoordinate; y <= last; ++y) {
-            int& sum = mProfile[size_t(y - mFirstCoordinate)];
-            if (!isGradient) {
-                sum = SumRow(greyImage.ptr(y), mCrossStart, mCrossEnd);
-                continue;
-            }
-            const uint8_t *above = greyImage.ptr(y - 1), *below = greyImage.ptr(y + 1);
-            for (int x = mCrossStart; x <= mCrossEnd; ++x) sum += std::abs(above[x] - below[x]);
+            mProfile[size_t(y - mFirstCoordinate)] =
+                isGradient ? SumStepsBetween(greyImage.ptr(y - 1), greyImage.ptr(y + 1), mCrossStart, mCrossEnd)
+                           : SumRow(greyImage.ptr(y), mCrossStart, mCrossEnd);
         }
         return;
     }

@@ -27,11 +27,12 @@ TEST(DataMatrixEdgeScore, TellsPatternsFromData) {
     const OVRef<OVMatrix> image = DrawDataMatrix();
     const LVX_CodeArea area = MakeArea(*image);
     constexpr uint32_t kSides[] = {0, 3, 1, 2};
+    DataMatrixLineScores known;
     for (int edge = 0; edge < 4; ++edge) {
         const auto probeInside = [&](int modules) {
             const OV_LineSegmentEnhanced line = area.GetTranslatedEdge(edge, QED_INWARD, modules * kModule);
             BdProbeLineWithNeighbour probe(line, kSides[edge], 2, image.get(), true);
-            CalcDataMatrixEdgeScore(probe, edge, kModule);
+            CalcDataMatrixEdgeScore(probe, edge, kModule, known);
             return probe;
         };
         const BdProbeLineWithNeighbour border = probeInside(0);

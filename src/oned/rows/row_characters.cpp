@@ -89,7 +89,7 @@ bool LVXOnedRowDecoder::MatchMiddleGuard(int first, int last, OnedPattern& guard
     OnedFragmentContext context = MakeFragmentContext(*this, mDecoder->mFragmentParams[0], options);
     std::vector<OnedPattern>& matches = mDecoder->mWorkingLists.ends;
     matches.clear();
-    LVXIFragmentDecoder::MatchPatternAt(context, widths.data(), static_cast<int>(widths.size()), 0, pattern, matches,
+    LVXIFragmentDecoder::MatchPatternAt(context, {widths.data(), static_cast<int>(widths.size())}, 0, pattern, matches,
                                         2);
     if (matches.size() != 1) return false;
     guard = matches.front();

@@ -27,8 +27,7 @@ float ModuleSizeFrom(const ProfilePositions& positions) {
     return twoSided > 3 * narrow || twoSided > 20 ? twoSided : narrow;
 }
 
-// Adds up what valueOf(row, x) gives for the pixels of each column. Narrow sums first: that way more columns are added
-// at a time.
+// Adds up what valueOf(pixel) gives in each column. Narrow sums first: that way more columns are added at a time.
 template <class ValueOf>
 void SumColumns(const OVMatrix& image, int firstRow, int lastRow, int firstColumn, std::vector<int>& sums,
                 const ValueOf& valueOf) {

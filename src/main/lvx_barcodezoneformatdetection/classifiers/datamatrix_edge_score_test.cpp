@@ -43,6 +43,28 @@ TEST(DataMatrixEdgeScore, TellsPatternsFromData) {
     }
 }
 
+TEST(DataMatrixEdgeScore, LinesThatAreMetAgainKeepTheirScores) {
+    const OVRef<OVMatrix> image = DrawDataMatrix();
+    const LVX_CodeArea area = MakeArea(*image);
+    constexpr uint32_t kSides[] = {0, 3, 1, 2};
+    DataMatrixLineScores known;
+    for (int edge = 0; edge < 4; ++edge) {
+        for (int step = 0; step < 60; ++step) {
+            const int inward = step % 12, turned = step / 12;
+            const OV_LineSegmentEnhanced line = area.GetTranslatedEdge(edge, QED_INWARD, inward);
+            const OVPoint_<int> end = line.GetEndPoint();
+            BdProbeLineWithNeighbour probe({line.GetStartPoint(), {end.x + turned, end.y + turned}}, kSides[edge], 2,
+                                           image.get(), true);
+            BdProbeLineWithNeighbour fresh = probe;
+            DataMatrixLineScores none;
+            CalcDataMatrixEdgeScore(probe, edge, kModule, known);
+            CalcDataMatrixEdgeScore(fresh, edge, kModule, none);
+            EXPECT_EQ(probe.dataMatrixScore, fresh.dataMatrixScore) << edge << " " << inward << " " << turned;
+            EXPECT_EQ(probe.dataMatrixModuleSize, fresh.dataMatrixModuleSize) << edge << " " << inward << " " << turned;
+        }
+    }
+}
+
 TEST(DataMatrixEdgeScore, FindsWherePatternsEnd) {
     const OVRef<OVMatrix> image = DrawDataMatrix();
     const LVX_CodeArea area = MakeArea(*image);

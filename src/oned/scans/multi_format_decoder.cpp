@@ -208,7 +208,7 @@ private:
         } else {
             mIsNonstandardRefused = true;
         }
-        mDecoder.mWidths.samples = printed;
+        mDecoder.mWidths.RestoreSamples(printed);
     }
 
     void ScoreLikeStandard(int pass) {

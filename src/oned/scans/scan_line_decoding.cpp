@@ -75,7 +75,7 @@ private:
         if (range.first > count / 4 || range.last < 3 * count / 4 || startLast + 1 >= stopFirst - 1) return false;
 
         const LVXOnedRowDecoder& firstRow = *mDecoder.mScanRows.front();
-        mDecoder.mScanLength = std::abs(firstRow.mStartPoint.x - firstRow.mEndPoint.x) + 1;
+        mDecoder.MeasureScanLengthBetween(firstRow.mStartPoint.x, firstRow.mEndPoint.x);
         ContinousOnedUnit run;
         if (!ReadCharacters(startLast + 1, stopFirst - 1, run)) return false;
         std::vector<int>& sequence = mDecoder.mUnitSequence;

@@ -83,11 +83,12 @@ void LVXOnedDecoderBase::FillFragmentParams() {
     if (mBarcodeFormat & kEanUpcAFormats) mFragmentDecoder->FillFragmentParams(mFragmentParams[1], 1, 0);
 }
 
-OnedFragmentParams& LVXOnedDecoderBase::GetFragmentParams(bool reverse, int segmentCase, int finderCase) {
+OnedFragmentParams LVXOnedDecoderBase::GetFragmentParams(bool reverse, int segmentCase, int finderCase) const {
     if (reverse) return mFragmentParams[1];
+    OnedFragmentParams params = mFragmentParams[0];
     const int elements = DataBarElementCount(mBarcodeFormat, segmentCase, finderCase);
-    if (elements > 0) mFragmentParams[0].elementsPerPattern = elements;
-    return mFragmentParams[0];
+    if (elements > 0) params.elementsPerPattern = elements;
+    return params;
 }
 
 const OVMatrix* LVXOnedDecoderBase::GetImage() const {

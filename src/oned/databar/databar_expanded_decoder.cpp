@@ -143,7 +143,8 @@ int LVXDatabarExpandedDecoder::DecodeCharacterNextToAnchor(const OnedPositionRec
     if (first < 0 || last >= static_cast<int>(row.mElements.size()) - (isForward ? 1 : 0)) return -1;
 
     OnedMatchOptions options = MakeCharacterOptions(row);
-    OnedFragmentContext context = MakeFragmentContext(row, GetFragmentParams(false, end.cycle, end.direction), options);
+    const OnedFragmentParams params = GetFragmentParams(false, end.cycle, end.direction);
+    OnedFragmentContext context = MakeFragmentContext(row, params, options);
     ContinousOnedUnit run;
     run.mSegmentCase = isForward ? RIGHT_CHARACTER : LEFT_CHARACTER;
     if (!mFragmentDecoder->BuildPatternList(context, false, first, last, run, isForward ? 1 : -1, -1, false)) return -1;

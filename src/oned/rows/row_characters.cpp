@@ -139,8 +139,8 @@ void LVXOnedRowDecoder::DecodeGapCharacter(int first, int last, std::vector<int>
     int reach = first, pixels = mElements[first].length;
     while (reach < last && pixels < neededPixels) pixels += mElements[++reach].length;
     OnedMatchOptions options = MakeRunOptions(*this);
-    OnedFragmentContext context =
-        MakeFragmentContext(*this, mDecoder->GetFragmentParams(afterMiddleGuard, 0, 0), options);
+    const OnedFragmentParams params = mDecoder->GetFragmentParams(afterMiddleGuard, 0, 0);
+    OnedFragmentContext context = MakeFragmentContext(*this, params, options);
     ContinousOnedUnit run;
     if (!mDecoder->mFragmentDecoder->BuildPatternList(context, false, first, std::min(last, reach + kSpareElements),
                                                       run, 1, -1, false)) {
@@ -237,7 +237,8 @@ private:
     std::vector<int> ReadCharacters(bool isSecondHalf, int first, int last, int expectedCount) {
         OnedMatchOptions options = MakeRunOptions(mRow);
         LVXOnedDecoderBase& decoder = *mRow.mDecoder;
-        OnedFragmentContext context = MakeFragmentContext(mRow, decoder.GetFragmentParams(isSecondHalf, 0, 0), options);
+        const OnedFragmentParams params = decoder.GetFragmentParams(isSecondHalf, 0, 0);
+        OnedFragmentContext context = MakeFragmentContext(mRow, params, options);
         ContinousOnedUnit run;
         decoder.mFragmentDecoder->BuildPatternList(context, false, first, last, run, mIsForward ? 1 : -1, expectedCount,
                                                    true);

@@ -70,6 +70,11 @@ bool LVXOnedDecoderBase::FillSegmentValues(LVXOnedRowDecoder&, const OnedPositio
     return false;
 }
 
+void LVXOnedDecoderBase::ReadAs(uint64_t format) {
+    mBarcodeFormat = format;
+    for (const OVRef<LVXOnedRowDecoder>& row : mScanRows) row->mFormat = format;
+}
+
 const LVXIFragmentDecoder* LVXOnedDecoderBase::GetFragmentDecoder(bool refresh) {
     if (mFragmentDecoder && !refresh) return mFragmentDecoder;
     // Named by a text, these leave the decoder that read it.

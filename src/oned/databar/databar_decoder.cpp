@@ -193,7 +193,7 @@ void LVXDatabarDecoder::DecodeByScanLine(OVRef<matrixcore::Result>& out, const O
     constexpr int kCount = kDataBarCharacterElements;
     out.Reset();
     mUnitSequence.clear();
-    mBarcodeFormat = format;
+    ReadAs(format);
     if (scan.elements.empty() || !GetFragmentDecoder(false)) return;
     DataBarLine line(*this, scan);
     if (!line.FindFinders()) return;

@@ -179,7 +179,7 @@ void LVXDatabarExpandedDecoder::DecodeByScanLine(OVRef<matrixcore::Result>& out,
                                                  uint64_t format, OnedScanRange& range) {
     out.Reset();
     mUnitSequence.clear();
-    mBarcodeFormat = format;
+    ReadAs(format);
     if (scan.elements.empty() || !GetFragmentDecoder(false)) return;
     DataBarLine line(*this, scan);
     if (!line.FindFinders()) return;

@@ -108,7 +108,7 @@ private:
     void MeasureWidths() { mDecoder.MeasureWidthSamples(true, true, &mRegularity); }
 
     bool MeasureRows() {
-        mDecoder.mBarcodeFormat = mFamilyMask;
+        mDecoder.ReadAs(mFamilyMask);
         if (AreScanRowsNoisy(mDecoder)) CleanRowsByMorphology(mDecoder, false, mDecoder.mMaxScanRows);
         MeasureWidths();
         mIsBanded = mDecoder.mWidths.isBanded;
@@ -316,8 +316,7 @@ const LVXIFragmentDecoder* LVXOnedMultiFormatDecoder::FragmentDecoderForFormat(u
 }
 
 void LVXOnedMultiFormatDecoder::TakeFormat(uint64_t format) {
-    mBarcodeFormat = format;
-    for (const OVRef<LVXOnedRowDecoder>& row : mScanRows) row->mFormat = format;
+    ReadAs(format);
     mFragmentDecoder = FragmentDecoderForFormat(format);
     RefreshMinQuietZoneWidth();
 }

@@ -167,7 +167,7 @@ private:
 };
 
 bool Prepare(LVXOnedDecoderBase& decoder, const Elements& elements, uint64_t format) {
-    decoder.mBarcodeFormat = format;
+    decoder.ReadAs(format);
     decoder.RefreshMinQuietZoneWidth();
     if (!decoder.GetFragmentDecoder(false) || elements.empty()) return false;
     decoder.FillFragmentParams();

@@ -140,7 +140,7 @@ public:
         reading.format = mDecoder.mBarcodeFormat;
         std::copy_n(mDecoder.mResultMarks, 2, reading.checkCharacters.begin());
         reading.confidenceFactor = mDecoder.mConfidenceFactor;
-        if (reading.format != mFormat) ChangeDecodedFormat(mDecoder, mFormat);
+        if (reading.format != mFormat) mDecoder.ReadAs(mFormat);
         return isRead;
     }
 
@@ -206,7 +206,7 @@ bool LVXOnedDecoderBase::DecodeAmbiguousCharacters(Ambiguities& ambiguities, int
                               : search.FindFirst(combinations, reading);
     }
     if (!isRead) return false;
-    if (reading.format != mBarcodeFormat) ChangeDecodedFormat(*this, reading.format);
+    if (reading.format != mBarcodeFormat) ReadAs(reading.format);
     mConfidenceFactor = reading.confidenceFactor;  // the last text tried may have been another
     out = std::move(reading);
     return true;

@@ -3,6 +3,7 @@
 #include <iterator>
 
 #include "oned/characters/fragment_context.h"
+#include "oned/characters/middle_guard.h"
 #include "oned/oned_decoder_base.h"
 #include "oned/rows/oned_row_decoder.h"
 
@@ -63,9 +64,8 @@ bool LVXOnedRowDecoder::FindMiddle(int& first, int& last) const {
     return middle >= 0;
 }
 
-// Five elements of one module, the first a space. Only a single match in the range is certain.
+// The first element is a space.
 bool LVXOnedRowDecoder::MatchMiddleGuard(int first, int last, OnedPattern& guard) {
-    static constexpr int kGuardModules[] = {1, 1, 1, 1, 1};
     if (!(mFormat & kEanUpcAFormats)) return false;
     first = std::max(first, 0);
     last = std::min(last, static_cast<int>(mElements.size()) - 1);
@@ -77,25 +77,8 @@ bool LVXOnedRowDecoder::MatchMiddleGuard(int first, int last, OnedPattern& guard
         options.moduleWidth = static_cast<int>(mDecoder->GetAverageWidthSample(-1) / GetPixelLength() * kFineRowLength);
     }
     options.measureScale = options.moduleWidth == 0;
-    const int spread = (options.relStartSpread + options.relStopSpread) / 2;
-    std::vector<int>& widths = mDecoder->mWorkingLists.widths;
-    widths.clear();
-    for (int i = first; i <= last; ++i) {
-        widths.push_back(mElements[i].finerLength + (mElements[i].colour == 0 ? -spread : spread));
-    }
-    OnedPattern pattern;
-    pattern.mWidthTable = kGuardModules;
-    pattern.mElementCount = kMiddleGuardElements;
     OnedFragmentContext context = MakeFragmentContext(*this, mDecoder->mFragmentParams[0], options);
-    std::vector<OnedPattern>& matches = mDecoder->mWorkingLists.ends;
-    matches.clear();
-    LVXIFragmentDecoder::MatchPatternAt(context, widths.data(), static_cast<int>(widths.size()), 0, pattern, matches,
-                                        2);
-    if (matches.size() != 1) return false;
-    guard = matches.front();
-    guard.mFirstElement += first;
-    guard.mLastElement += first;
-    return true;
+    return FindOnlyMiddleGuard(context, first, last, guard);
 }
 
 namespace {

@@ -3,8 +3,8 @@
 #include <string>
 #include <vector>
 
+#include "oned/characters/score_adjustment.h"
 #include "oned/oned_decoder_base.h"
-#include "oned/results/score_adjustment.h"
 
 namespace orvane::lvx {
 namespace {

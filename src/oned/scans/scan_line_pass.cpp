@@ -1,9 +1,9 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "oned/characters/score_adjustment.h"
 #include "oned/oned_decoder.h"
 #include "oned/results/result_assembly.h"
-#include "oned/results/score_adjustment.h"
 #include "oned/sequence/row_collection.h"
 #include "platform/base/mathutils.h"
 

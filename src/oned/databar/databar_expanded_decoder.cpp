@@ -105,9 +105,7 @@ void LVXDatabarExpandedDecoder::FinishRowCollection(const OnedPositionRecord& fi
         return row->mStopUnit >= 0 &&
                static_cast<int>(row->mElements.size()) - 1 - mUnits[row->mStopUnit].mLastElement < kCharacter;
     });
-    if (mMatchedEndUnits[kRight] < 0 && endsWithFinder && !mUnitSequence.empty() && isGap(mUnitSequence.back())) {
-        mUnitSequence.pop_back();
-    }
+    if (mMatchedEndUnits[kRight] < 0 && endsWithFinder) DropOuterGap(false);
     while (mUnitSequence.size() < kLeastUnits || std::any_of(mUnitSequence.begin(), mUnitSequence.end(), isGap)) {
         if (IsStopRequested() || IsTimeUp(mHints)) return;
         if (!NextRowGroup()) {
@@ -117,8 +115,8 @@ void LVXDatabarExpandedDecoder::FinishRowCollection(const OnedPositionRecord& fi
         if (ResolvePatternConflicts(false, false, false)) readOuterCharacters();
     }
     if (mUnitSequence.size() < 2) return;
-    if (isGap(mUnitSequence.front())) mUnitSequence.erase(mUnitSequence.begin());
-    if (isGap(mUnitSequence.back())) mUnitSequence.pop_back();
+    DropOuterGap(true);
+    DropOuterGap(false);
 }
 
 bool LVXDatabarExpandedDecoder::FillSegmentValues(LVXOnedRowDecoder& row, const OnedPositionRecord& first,
@@ -178,7 +176,7 @@ std::pair<int, int> LVXDatabarExpandedDecoder::PairStartStopPatterns(int directi
 void LVXDatabarExpandedDecoder::DecodeByScanLine(OVRef<matrixcore::Result>& out, const OnedScanLine& scan,
                                                  uint64_t format, OnedScanRange& range) {
     out.Reset();
-    mUnitSequence.clear();
+    TakeUnitsOfLine({});
     ReadAs(format);
     if (scan.elements.empty() || !GetFragmentDecoder(false)) return;
     DataBarLine line(*this, scan);
@@ -202,9 +200,7 @@ void LVXDatabarExpandedDecoder::DecodeByScanLine(OVRef<matrixcore::Result>& out,
     if (last + kCharacter <= line.GetLastElement()) {
         units.push_back(line.ReadSegment(last + 1, kCharacter, true, RIGHT_CHARACTER));
     }
-    if (std::any_of(units.begin(), units.end(), [](int unit) { return unit < 0; })) return;
-    mUnitSequence = units;
-    if (IsSequenceComplete() && format == BF_GS1_DATABAR_EXPANDED) out = line.ReadText(range);
+    if (TakeUnitsOfLine(units) && IsSequenceComplete() && format == BF_GS1_DATABAR_EXPANDED) out = line.ReadText(range);
 }
 
 }  // namespace orvane::lvx

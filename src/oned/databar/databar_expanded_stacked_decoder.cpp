@@ -41,16 +41,14 @@ OVRef<matrixcore::Result> LVXDataBarExpandedStackedDecoder::DecodePass(bool reve
     GroupSymbolRows(reverse);
     if (!PlanSymbolRows(reverse) || mSymbolRows.size() < 2) return {};
 
-    std::vector<int> symbol;
     Rows rows;
     for (int i = 0; i < static_cast<int>(mSymbolRows.size()); ++i) {
         if (!ReadSymbolRow(i, reverse)) return {};
-        symbol.insert(symbol.end(), mUnitSequence.begin(), mUnitSequence.end());
         rows.insert(rows.end(), mRows.begin(), mRows.end());
         mRowSequences.push_back(mUnitSequence);
         SeedUnitSequence();
     }
-    mUnitSequence = symbol;
+    JoinRowSequences(mRowSequences);
     TakeRows(mSymbolRows.front(), rows);
     RefineVotedSequence();
     if (!IsSequenceComplete()) return {};

@@ -90,8 +90,6 @@ void LVXDatabarExpandedDecoder::FinishRowCollection(const OnedPositionRecord& fi
         return anchor;
     };
     const OnedPositionRecord left = beside(first, 1, 0), right = beside(last, 2, 1);
-    mEnds[0].position = first;
-    mEnds[3].position = last;
     const auto readOuterCharacters = [&] {
         OnedPositionRecord openLeft = mMatchedEndUnits[kLeft] < 0 ? left : OnedPositionRecord();
         OnedPositionRecord openRight = mMatchedEndUnits[kRight] < 0 ? right : OnedPositionRecord();
@@ -169,7 +167,10 @@ std::pair<int, int> LVXDatabarExpandedDecoder::PairStartStopPatterns(int directi
     const std::pair<int, int> ends = LVXOnedDecoder::PairStartStopPatterns(direction);
     if (ends.first < 0 || ends.second < 0) return ends;
     const OnedPattern& stop = mUnits[ends.second].mCandidates[0];
-    if (stop.mAuxValue == 0 && stop.mScore >= kCertain) mEnds[0].position = mEnds[3].position = {};
+    if (stop.mAuxValue == 0 && stop.mScore >= kCertain) {
+        mEnds[0].Leave();
+        mEnds[3].Leave();
+    }
     return ends;
 }
 

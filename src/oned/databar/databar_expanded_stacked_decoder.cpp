@@ -103,7 +103,7 @@ std::pair<int, int> LVXDataBarExpandedStackedDecoder::PairStartStopPatterns(int 
     std::pair<int, int> anchors = LVXOnedDecoder::PairStartStopPatterns(direction);
     if (mPairsPerRow == 1) {
         anchors.second = anchors.first;
-        mEnds[3].position.unit = mEnds[0].position.unit;
+        mEnds[3].ShareUnitOf(mEnds[0]);
     }
     const bool isKnown = mPairsPerRow >= 1 && mPairsPerRow < static_cast<int>(std::size(kMarginRatios));
     if (anchors.first >= 0 && anchors.second >= 0 && isKnown) {

@@ -10,6 +10,14 @@ void LVXOnedDecoderBase::SeedUnitSequence() {
     mUnitSequence.assign(1, index);
 }
 
+void LVXOnedDecoderBase::ForgetEnds() {
+    for (int tag = 0; tag < 4; ++tag) {
+        mEnds[tag] = {};
+        mEnds[tag].position.tag = tag;
+        mMatchedEndUnits[tag] = -1;
+    }
+}
+
 void LVXOnedDecoderBase::JoinRowSequences(const std::vector<std::vector<int>>& rows) {
     mUnitSequence.clear();
     for (const std::vector<int>& row : rows) mUnitSequence.insert(mUnitSequence.end(), row.begin(), row.end());

@@ -16,6 +16,7 @@ void LVXOnedDecoderBase::ForgetEnds() {
         mEnds[tag].position.tag = tag;
         mMatchedEndUnits[tag] = -1;
     }
+    mCachedUnit = -1;
 }
 
 void LVXOnedDecoderBase::JoinRowSequences(const std::vector<std::vector<int>>& rows) {

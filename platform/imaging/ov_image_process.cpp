@@ -97,11 +97,11 @@ void CountRuns(const uint8_t* pixel, int count, size_t step, RunCount& total) {
 
 }  // namespace
 
-bool OV_ImageProcess::BarcodeImgNormalized(const OVMatrix& source, const OVQuadPoints& quad, OVMatrix& out, int width,
-                                           int height, OVMatrix* sourceToOut, OVQuadPoints* newQuad, int borderX,
-                                           int borderY) {
+bool OV_ImageProcess::BarcodeImgNormalized(const OVMatrix& source, const OVQuadPoints& quad, const UprightFrame& frame,
+                                           OVMatrix& out, OVMatrix* sourceToOut, OVQuadPoints* newQuad) {
+    const int width = frame.width, height = frame.height;
     if (source.empty() || width < 1 || height < 1) return false;
-    const int64_t left = ChooseBorder(borderX, width, height), top = ChooseBorder(borderY, width, height);
+    const int64_t left = ChooseBorder(frame.borderX, width, height), top = ChooseBorder(frame.borderY, width, height);
     const int64_t fullWidth = width + 2 * left, fullHeight = height + 2 * top;
     if (fullWidth > kMaxWarpPixels || fullHeight > kMaxWarpPixels || fullWidth * fullHeight > kMaxWarpPixels) {
         return false;

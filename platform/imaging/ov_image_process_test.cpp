@@ -212,9 +212,9 @@ TEST(BarcodeImgNormalized, UprightQuadIsTheExactRegion) {
     const OVQuadPoints quad = {OVPoint_<int>(10, 20), {109, 20}, {109, 79}, {10, 79}};
     OVMatrix out;
     OVQuadPoints corners;
-    ASSERT_TRUE(OV_ImageProcess::BarcodeImgNormalized(image, quad, out, 100, 60, nullptr, &corners, 0, 0));
+    ASSERT_TRUE(OV_ImageProcess::BarcodeImgNormalized(image, quad, {100, 60, 0, 0}, out, nullptr, &corners));
     EXPECT_EQ(GetRowsOf(out), GetRowsOf(OVMatrix(image, {10, 20, 100, 60})));
-    ASSERT_TRUE(OV_ImageProcess::BarcodeImgNormalized(image, quad, out, 100, 60, nullptr, &corners, 4, 0));
+    ASSERT_TRUE(OV_ImageProcess::BarcodeImgNormalized(image, quad, {100, 60, 4, 0}, out, nullptr, &corners));
     EXPECT_EQ(GetRowsOf(out), GetRowsOf(OVMatrix(image, {6, 20, 108, 60})));
     EXPECT_EQ(corners[0], OVPoint_<int>(4, 0));
     EXPECT_EQ(corners[2], OVPoint_<int>(103, 59));
@@ -248,7 +248,7 @@ TEST(BarcodeImgNormalized, TiltedCodeIsDrawnUprightInsideItsBorder) {
         const OVMatrix image = MakeTiltedBoard(quad, 200 * s);
         OVMatrix out, sourceToOut;
         OVQuadPoints corners;
-        ASSERT_TRUE(OV_ImageProcess::BarcodeImgNormalized(image, quad, out, 100, 100, &sourceToOut, &corners));
+        ASSERT_TRUE(OV_ImageProcess::BarcodeImgNormalized(image, quad, {100, 100}, out, &sourceToOut, &corners));
         EXPECT_EQ(out.GetCols(), 124) << c.name;
         EXPECT_EQ(OVTransform::CalOperatePts(quad, &sourceToOut), corners) << c.name;
         for (int field = 0; field < 16; ++field) {
@@ -264,7 +264,7 @@ TEST(BarcodeImgNormalized, RepeatsThePictureBeyondItsBorder) {
     const OVQuadPoints quad = {OVPoint_<int>(-5, -5), {54, -5}, {54, 54}, {-5, 54}};
     for (int side : {60, 20, 1000}) {
         OVMatrix out;
-        ASSERT_TRUE(OV_ImageProcess::BarcodeImgNormalized(image, quad, out, side, side)) << side;
+        ASSERT_TRUE(OV_ImageProcess::BarcodeImgNormalized(image, quad, {side, side}, out)) << side;
         EXPECT_EQ(CountValue(out, 180), out.GetRows() * out.GetCols()) << side;
     }
 }
@@ -274,10 +274,10 @@ TEST(BarcodeImgNormalized, RefusesWhatItCantDraw) {
     const OVQuadPoints quad = {OVPoint_<int>(5, 5), {44, 5}, {44, 44}, {5, 44}};
     const OVQuadPoints line = {OVPoint_<int>(5, 5), {10, 10}, {20, 20}, {30, 30}};
     OVMatrix out;
-    EXPECT_FALSE(OV_ImageProcess::BarcodeImgNormalized(image, line, out, 40, 40));
-    EXPECT_FALSE(OV_ImageProcess::BarcodeImgNormalized(image, quad, out, 0, 40));
-    EXPECT_FALSE(OV_ImageProcess::BarcodeImgNormalized(image, quad, out, 10000, 10000));
-    EXPECT_FALSE(OV_ImageProcess::BarcodeImgNormalized(image, quad, out, 40, 40, nullptr, nullptr, INT32_MAX, 0));
+    EXPECT_FALSE(OV_ImageProcess::BarcodeImgNormalized(image, line, {40, 40}, out));
+    EXPECT_FALSE(OV_ImageProcess::BarcodeImgNormalized(image, quad, {0, 40}, out));
+    EXPECT_FALSE(OV_ImageProcess::BarcodeImgNormalized(image, quad, {10000, 10000}, out));
+    EXPECT_FALSE(OV_ImageProcess::BarcodeImgNormalized(image, quad, {40, 40, INT32_MAX, 0}, out));
     EXPECT_TRUE(out.empty());
 }
 

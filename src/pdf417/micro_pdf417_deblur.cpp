@@ -29,7 +29,7 @@ Points MicroPDF417_Deblur::GetPoints(const PDF417DecodeInfo& info, bool isStart)
     return points;
 }
 
-PDF417_Deblur::Reading MicroPDF417_Deblur::Run(const OVMatrix& greyImage, LVX_CodeArea& codeArea, int scale) {
+PDF417_Deblur::Reading MicroPDF417_Deblur::Run(const OVMatrix& greyImage, LVX_CodeArea& codeArea) {
     constexpr size_t kFewestBoundaries = 4;
     const orvane::lvx::PDF417PatternInfo& patterns = codeArea.pdf417;
     if (m_symbol.codewordWidth < 0) {
@@ -39,14 +39,14 @@ PDF417_Deblur::Reading MicroPDF417_Deblur::Run(const OVMatrix& greyImage, LVX_Co
     const bool hasNoPattern = !patterns.startFound && !patterns.stopFound;
     if (hasNoPattern && (m_symbol.codewordWidth < 0 || m_symbol.codewordWidth > longSide / 2)) return {};
     const int intervalsBefore = m_symbol.intervals;
-    if (!PreparePicture(greyImage, codeArea, scale)) return {};
+    if (!PreparePicture(greyImage, codeArea)) return {};
     RefineColumnCount(m_symbol, m_picture.patterns,
                       [this](float codewords) { return EstimateMicroIntervals(codewords, m_symbol.isComponentA); });
     const std::vector<int> boundaries = ScanMicroColumnBoundaries(m_symbol, m_picture);
     if (boundaries.size() < kFewestBoundaries) return {};
     m_symbol.intervals = static_cast<int>(boundaries.size()) - 1;
     m_symbol.dataColumns = m_symbol.intervals - kIndicatorColumns;
-    return MeasureModules(boundaries) ? ReadRows(boundaries, intervalsBefore, scale) : Reading();
+    return MeasureModules(boundaries) ? ReadRows(boundaries, intervalsBefore) : Reading();
 }
 
 // A symbol of three data columns or more has a centre pattern, one of CC-A no left one.

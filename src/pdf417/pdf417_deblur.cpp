@@ -68,7 +68,7 @@ Points PDF417_Deblur::GetPoints(const PDF417DecodeInfo& info, bool isStart) cons
     return points;
 }
 
-bool PDF417_Deblur::PreparePicture(const OVMatrix& greyImage, const LVX_CodeArea& codeArea, int scale) {
+bool PDF417_Deblur::PreparePicture(const OVMatrix& greyImage, const LVX_CodeArea& codeArea) {
     constexpr float kLargeCodewords = 240, kWideSymbol = 1000;  // both widths together; pixels
     constexpr int kMostEnlargement = 3;
     orvane::lvx::PointLists lists;
@@ -80,13 +80,11 @@ bool PDF417_Deblur::PreparePicture(const OVMatrix& greyImage, const LVX_CodeArea
     }
     float corners[8];
     m_picture.image = MakeOVRefOfObject<OVMatrix>();
-    if (!GetNormalizedCodeAreaImage(greyImage, codeArea, scale, m_picture.image.get(), corners, &lists)) return false;
+    if (!GetNormalizedCodeAreaImage(greyImage, codeArea, m_picture.image.get(), corners, &lists)) return false;
     for (int i = 0; i < 4; ++i) m_picture.corners[i] = {corners[2 * i], corners[2 * i + 1]};
     m_picture.context = m_contourImage;
     m_picture.patterns = codeArea.pdf417;
     float &w1 = m_picture.patterns.minCodewordWidth, &w2 = m_picture.patterns.maxCodewordWidth;
-    w1 *= scale;
-    w2 *= scale;
 
     if (w1 > 0 && w2 > 0 && w1 + w2 < kLargeCodewords && m_picture.GetWidth() <= kWideSymbol) {
         m_enlargement = std::min(static_cast<int>(kLargeCodewords / (w1 + w2) + 1), kMostEnlargement);
@@ -121,12 +119,12 @@ bool PDF417_Deblur::PreparePicture(const OVMatrix& greyImage, const LVX_CodeArea
     return !m_picture.IsStopped();
 }
 
-PDF417_Deblur::Reading PDF417_Deblur::Run(const OVMatrix& greyImage, LVX_CodeArea& codeArea, int scale) {
+PDF417_Deblur::Reading PDF417_Deblur::Run(const OVMatrix& greyImage, LVX_CodeArea& codeArea) {
     constexpr size_t kFewestBoundaries = 4, kMostBoundaries = 35;
     const bool hasNoPattern = !codeArea.pdf417.startFound && !codeArea.pdf417.stopFound;
     if (hasNoPattern && m_symbol.codewordWidth < 0) return {};
     const int intervalsBefore = m_symbol.intervals;
-    if (!PreparePicture(greyImage, codeArea, scale)) return {};
+    if (!PreparePicture(greyImage, codeArea)) return {};
     RefineColumnCount(m_symbol, m_picture.patterns, [](float codewords) { return static_cast<int>(codewords + 0.5f); });
     const std::vector<int> boundaries = ScanColumnBoundaries(m_symbol, m_picture);
     if (boundaries.size() < kFewestBoundaries || boundaries.size() > kMostBoundaries) return {};
@@ -140,7 +138,7 @@ PDF417_Deblur::Reading PDF417_Deblur::Run(const OVMatrix& greyImage, LVX_CodeAre
     m_symbol.codewordWidth = float(boundaries.back() - boundaries.front()) / m_symbol.intervals;
     m_symbol.moduleWidth = m_symbol.codewordWidth / kSymbolModules;
 
-    const Reading reading = ReadRows(boundaries, intervalsBefore, scale);
+    const Reading reading = ReadRows(boundaries, intervalsBefore);
     if (reading.decoded && !m_picture.HasBothPatterns() && !m_picture.HasNoPattern()) {
         codeArea.imageWidth = greyImage.GetCols();
         codeArea.imageHeight = greyImage.GetRows();
@@ -149,11 +147,10 @@ PDF417_Deblur::Reading PDF417_Deblur::Run(const OVMatrix& greyImage, LVX_CodeAre
     return reading;
 }
 
-PDF417_Deblur::Reading PDF417_Deblur::ReadRows(const std::vector<int>& boundaries, int intervalsBefore, int scale) {
+PDF417_Deblur::Reading PDF417_Deblur::ReadRows(const std::vector<int>& boundaries, int intervalsBefore) {
     constexpr int kLeastRows = 3, kMargin = 5;
     if (m_symbol.rows < kLeastRows) {
-        const RowLineGrid grid =
-            EstimateRowLines(m_picture, boundaries, kMargin * scale * m_enlargement, m_enlargement > 1);
+        const RowLineGrid grid = EstimateRowLines(m_picture, boundaries, kMargin * m_enlargement, m_enlargement > 1);
         if (grid.GetLineCount() == 0) return {};
         m_symbol.rows = grid.GetLineCount() - 1;
         return ReadGrid(m_picture, boundaries, grid);

@@ -23,7 +23,7 @@ public:
     // Votes the symbol's size. Answers the largest score of the attempts, 0 without any.
     float CollectVotes(const DecodeInfos& infos);
     // Where a pattern wasn't seen, a symbol that was read lays the zone's border there.
-    virtual Reading Run(const orvane::OVMatrix& greyImage, orvane::lvx::LVX_CodeArea& codeArea, int scale);
+    virtual Reading Run(const orvane::OVMatrix& greyImage, orvane::lvx::LVX_CodeArea& codeArea);
     // What the attempts have read together.
     virtual Reading DecodeMergedCandidates();
 
@@ -38,9 +38,9 @@ protected:
                              const matrixcore::pdf417::RowLineGrid& grid);
 
     // An upright picture of the zone, enlarged when its codewords are small; false when there is none.
-    bool PreparePicture(const orvane::OVMatrix& greyImage, const orvane::lvx::LVX_CodeArea& codeArea, int scale);
+    bool PreparePicture(const orvane::OVMatrix& greyImage, const orvane::lvx::LVX_CodeArea& codeArea);
     // The rows of the grid, counted by the votes or anew, and what the codewords say.
-    Reading ReadRows(const std::vector<int>& boundaries, int intervalsBefore, int scale);
+    Reading ReadRows(const std::vector<int>& boundaries, int intervalsBefore);
     matrixcore::pdf417::GridReadingRequest MakeRequest(const std::vector<int>& boundaries,
                                                        const matrixcore::pdf417::RowLineGrid& grid) const;
 
@@ -62,7 +62,7 @@ class MicroPDF417_Deblur : public PDF417_Deblur {
 public:
     using PDF417_Deblur::PDF417_Deblur;
     void CollectVotes(const DecodeInfos& infos);
-    Reading Run(const orvane::OVMatrix& greyImage, orvane::lvx::LVX_CodeArea& codeArea, int scale) override;
+    Reading Run(const orvane::OVMatrix& greyImage, orvane::lvx::LVX_CodeArea& codeArea) override;
     Reading DecodeMergedCandidates() override;
 
 protected:

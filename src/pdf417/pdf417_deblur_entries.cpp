@@ -21,12 +21,12 @@ void HandOver(PDF417_Deblur::Reading reading, OVRef<matrixcore::DecoderResult>& 
 }
 
 bool RunMicroPDF417Deblur(OVRef<matrixcore::DecoderResult>& out, DecodeHints* hints, OVContourImg* contourImage,
-                          const DecodeInfos* infos, OVMatrix* greyImage, LVX_CodeArea* codeArea, int scale,
+                          const DecodeInfos* infos, OVMatrix* greyImage, LVX_CodeArea* codeArea,
                           OVRef<matrixcore::ValueVotes>& votes, matrixcore::CodewordVector& codewords) {
     MicroPDF417_Deblur deblur(hints, contourImage);
     deblur.SetDecodeInfos(infos);
     if (infos) deblur.CollectVotes(*infos);
-    HandOver(deblur.Run(*greyImage, *codeArea, scale), out, votes, nullptr, codewords);
+    HandOver(deblur.Run(*greyImage, *codeArea), out, votes, nullptr, codewords);
     return deblur.GetSymbol().isComponentA;
 }
 
@@ -35,9 +35,9 @@ void CreatePDF417Deblur(OVRef<PDF417_Deblur>& out, DecodeHints* hints, OVContour
 }
 
 void RunPDF417Deblur(OVRef<PDF417_Deblur> deblur, OVRef<matrixcore::DecoderResult>& out, OVMatrix* greyImage,
-                     LVX_CodeArea* codeArea, int scale, OVRef<matrixcore::ValueVotes>& votes,
+                     LVX_CodeArea* codeArea, OVRef<matrixcore::ValueVotes>& votes,
                      OVRef<matrixcore::ReadPositions>& positions, matrixcore::CodewordVector& codewords) {
-    HandOver(deblur->Run(*greyImage, *codeArea, scale), out, votes, &positions, codewords);
+    HandOver(deblur->Run(*greyImage, *codeArea), out, votes, &positions, codewords);
 }
 
 void SetPDF417DeblurParameters(OVRef<PDF417_Deblur> deblur, OVRef<matrixcore::ValueVotes> votes, int, int) {

@@ -47,7 +47,7 @@ std::string Read(Symbol& symbol, const PDF417_Deblur::DecodeInfos& infos) {
     Deblur deblur(nullptr, nullptr);
     deblur.SetDecodeInfos(&infos);
     deblur.CollectVotes(infos);
-    const auto reading = deblur.Run(*symbol.image, *symbol.area, 1);
+    const auto reading = deblur.Run(*symbol.image, *symbol.area);
     return reading.decoded ? reading.decoded->getText() : "nothing";
 }
 
@@ -222,7 +222,7 @@ TEST(SlowPDF417DeblurFuzz, WildZonesAndCounts) {
             const auto read = [&](auto&& deblur) {
                 deblur.SetDecodeInfos(&infos);
                 deblur.CollectVotes(infos);
-                deblur.Run(image, *area, 1);
+                deblur.Run(image, *area);
             };
             if (isMicro) {
                 read(MicroPDF417_Deblur(nullptr, nullptr));

@@ -42,22 +42,14 @@ LocalizedBarcodeObject::LocalizedBarcodeObject(const LVX_CodeArea& area, uint64_
     SetCRegionObjectElementPtr(this);
 }
 
-LocalizedBarcodeObject::LocalizedBarcodeObject(OVRef<OVSourceImageObject> sourceImageObject, uint64_t remainingFormats,
-                                               const LVX_CodeArea& area, OVRef<OVMatrix> locatedImage,
-                                               OVRef<OVMatrix> transform, std::vector<ImageSourceSet>* imageSourceSets,
-                                               int grayscaleTransformationMode,
-                                               OVRef<OVRegionImageInfo> regionImageInfo,
-                                               const OV_GrayscaleEnhancementModeSetting* grayscaleEnhancementSetting,
-                                               const OV_BinarizationModeSetting* binarizationSetting)
-    : LocalizedBarcodeObject(*MapFromLocatedImage(area, transform), remainingFormats, regionImageInfo,
-                             grayscaleTransformationMode) {
+LocalizedBarcodeObject::LocalizedBarcodeObject(const LVX_CodeArea& area, uint64_t remainingFormats,
+                                               const LocatingImage& image, OVRef<OVRegionImageInfo> regionImageInfo,
+                                               OVRef<OVSourceImageObject> sourceImageObject)
+    : LocalizedBarcodeObject(*MapFromLocatedImage(area, image.locatedTransform), remainingFormats, regionImageInfo,
+                             image.grayscaleTransformationMode) {
     SetSourceImageObject(sourceImageObject);
-    this->locatedImage = locatedImage;
-    locatedTransform = transform;
-    inLocatedCoordinates = !transform;
-    this->imageSourceSets = imageSourceSets;
-    this->grayscaleEnhancementSetting = grayscaleEnhancementSetting;
-    this->binarizationSetting = binarizationSetting;
+    static_cast<LocatingImage&>(*this) = image;
+    inLocatedCoordinates = !locatedTransform;
 }
 
 LocalizedBarcodeObject::LocalizedBarcodeObject(const LocalizedBarcodeObject& other)

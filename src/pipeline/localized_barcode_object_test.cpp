@@ -51,7 +51,7 @@ TEST(LocalizedBarcode, LiesInTheRegionAndInTheImageItWasLocatedIn) {
     LVX_CodeArea area(400, 200);
     area.SetVertices(kSquare);
     area.moduleSize = 4;
-    const LocalizedBarcodeObject object(nullptr, BF_ALL, area, nullptr, transform, nullptr, 2, info, nullptr, nullptr);
+    const LocalizedBarcodeObject object(area, BF_ALL, {.locatedTransform = transform}, info, nullptr);
     EXPECT_EQ(object.GetVertices(), (OVQuadPoints{{{20, 10}, {40, 10}, {40, 30}, {20, 30}}}));
     EXPECT_EQ(object.GetModuleSize(), 2);
     const OVRef<LVX_CodeArea> located = object.CopyCodeArea();

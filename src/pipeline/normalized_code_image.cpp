@@ -68,9 +68,8 @@ bool WarpCodeOnly(const OVMatrix& image, const Corners& corners, const UprightSh
         const OVPoint_<float>& corner = corners[shape.clockwise[i]];
         quad[i] = {MathUtils::round(corner.x), MathUtils::round(corner.y)};
     }
-    return OV_ImageProcess::BarcodeImgNormalized(image, quad, out.image, MathUtils::truncate(size.Width()),
-                                                 MathUtils::truncate(size.Height()), &out.step, nullptr, margin,
-                                                 margin);
+    const UprightFrame frame{MathUtils::truncate(size.Width()), MathUtils::truncate(size.Height()), margin, margin};
+    return OV_ImageProcess::BarcodeImgNormalized(image, quad, frame, out.image, &out.step);
 }
 
 double ReadingAngle(const Corners& c) {
@@ -164,22 +163,22 @@ int GetSourceImageRatio(const OVMatrix& image, const LVX_CodeArea& codeArea) {
     return std::max(1, MathUtils::round(static_cast<float>(image.GetCols()) / codeArea.sourceImage->GetCols()));
 }
 
-bool GetNormalizedCodeAreaImage(const OVMatrix& image, const LVX_CodeArea& codeArea, int scale, OVMatrix* out,
-                                float outCorners[8], PointLists* lists) {
+bool GetNormalizedCodeAreaImage(const OVMatrix& image, const LVX_CodeArea& codeArea, OVMatrix* out, float outCorners[8],
+                                PointLists* lists) {
     CodePicture picture;
     picture.lists = lists;
     for (int i = 0; i < 4; ++i) {
         const OVPoint_<int>& vertex = codeArea.GetVertices()[i];
-        picture.corners[i] = {static_cast<float>(vertex.x) * scale, static_cast<float>(vertex.y) * scale};
+        picture.corners[i] = {static_cast<float>(vertex.x), static_cast<float>(vertex.y)};
     }
     constexpr int kRoomToTurn = 32;
-    if (!picture.CutOut(image, kRoomToTurn * (scale == 1 ? GetSourceImageRatio(image, codeArea) : scale))) return false;
+    if (!picture.CutOut(image, kRoomToTurn * GetSourceImageRatio(image, codeArea))) return false;
 
     const double angle = ReadingAngle(picture.corners);
     if (angle >= 1 && !picture.Turn(angle)) return false;
-    const int margin = 16 * scale;
-    if (!(picture.IsAxisAligned() ? picture.CutOut(picture.image, margin)
-                                  : picture.Rectify(margin, BarcodeFormatContainer(BFG_PDF417)))) {
+    constexpr int kMargin = 16;
+    if (!(picture.IsAxisAligned() ? picture.CutOut(picture.image, kMargin)
+                                  : picture.Rectify(kMargin, BarcodeFormatContainer(BFG_PDF417)))) {
         return false;
     }
 

@@ -32,10 +32,10 @@ private:
     void ShiftOrigin(int x, int y);
 };
 
-// An upright picture of a PDF417 or MicroPDF417 zone, with its corners as x0, y0, .., x3, y3. The image is `scale`
-// times as large as the one that the zone lies in. The lists may be null.
-bool GetNormalizedCodeAreaImage(const OVMatrix& image, const LVX_CodeArea& codeArea, int scale, OVMatrix* out,
-                                float outCorners[8], PointLists* lists);
+// An upright picture of a PDF417 or MicroPDF417 zone, with its corners as x0, y0, .., x3, y3. The lists may
+// be null.
+bool GetNormalizedCodeAreaImage(const OVMatrix& image, const LVX_CodeArea& codeArea, OVMatrix* out, float outCorners[8],
+                                PointLists* lists);
 
 // How many times wider an image is than the one that the zone was found on, at least 1.
 int GetSourceImageRatio(const OVMatrix& image, const LVX_CodeArea& codeArea);

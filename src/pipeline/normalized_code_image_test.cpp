@@ -37,8 +37,7 @@ TEST(NormalizedCodeImage, RowsLieLevelAndPointsMoveAlong) {
 
         OVMatrix upright;
         float corners[8];
-        ASSERT_TRUE(GetNormalizedCodeAreaImage(*ToMatrix(picture.image), area, 1, &upright, corners, &lists))
-            << c.degrees;
+        ASSERT_TRUE(GetNormalizedCodeAreaImage(*ToMatrix(picture.image), area, &upright, corners, &lists)) << c.degrees;
         EXPECT_NEAR(corners[1], corners[3], 2.5) << c.degrees;
         EXPECT_NEAR(corners[5], corners[7], 2.5) << c.degrees;
         EXPECT_NEAR(corners[0], corners[6], 2.5) << c.degrees;

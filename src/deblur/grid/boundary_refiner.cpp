@@ -165,17 +165,16 @@ bool ContradictsPolarity(BoundaryRefineContext& context, bool lightAtLarger, con
 // Moves the sides of an upright rectangle onto a code, and out of the upright where the code lies so.
 class BoundaryRefiner {
 public:
-    BoundaryRefiner(BoundaryRefineContext& context, const PixelRect& rect, int band, int formatGroup,
-                    const OVQuadPoints* validArea)
+    BoundaryRefiner(BoundaryRefineContext& context, const PixelRect& rect, const BoundaryRefinement& refinement)
         : mContext(context),
           mRect(rect),
-          mBand(band),
-          mFormatGroup(formatGroup),
+          mBand(refinement.band),
+          mFormatGroup(refinement.formatGroup),
           mLines{OV_LineSegmentEnhanced({rect.left, rect.top}, {rect.right, rect.top}),
                  OV_LineSegmentEnhanced({rect.right, rect.top}, {rect.right, rect.bottom}),
                  OV_LineSegmentEnhanced({rect.left, rect.bottom}, {rect.right, rect.bottom}),
                  OV_LineSegmentEnhanced({rect.left, rect.top}, {rect.left, rect.bottom})} {
-        SetBands(validArea);
+        SetBands(refinement.validArea);
         for (int side = 0; side < 4; ++side) {
             int lowLevel = 0, highLevel = 255;
             IdentifyCriticalGreyScaleInRect(*context.greyImage, mBands[side], lowLevel, highLevel);
@@ -293,8 +292,12 @@ private:
                 const bool isSolid = isDataMatrix && (side == BS_BOTTOM || side == BS_LEFT);
                 band = mBand * (isSolid ? 2 : 1) / 3;
             }
-            if (RefineBoundaryLineOnBinaryImage(mContext, lightAtLarger, start, band, -1, mThresholds[side], refined,
-                                                shiftBits, true, isDataMatrix ? side : BS_NONE)) {
+            const LineRefinement shifts{.band = band,
+                                        .threshold = mThresholds[side],
+                                        .shiftBits = shiftBits,
+                                        .summed = true,
+                                        .side = isDataMatrix ? side : BS_NONE};
+            if (RefineBoundaryLineOnBinaryImage(mContext, lightAtLarger, start, shifts, refined)) {
                 line = refined;
                 return true;
             }
@@ -302,8 +305,9 @@ private:
         constexpr int kMostDegrees = 10;
         const int scoringMode = mContext.scoringMode;
         if (isDataMatrix) mContext.scoringMode = side == BS_TOP || side == BS_RIGHT ? 1 : 0;
-        const bool isFound = RefineBoundaryLineOnBinaryImage(mContext, lightAtLarger, line, mBand, kMostDegrees,
-                                                             mThresholds[side], refined, shiftBits, false, side);
+        const LineRefinement tilts{
+            .band = mBand, .threshold = mThresholds[side], .angle = kMostDegrees, .shiftBits = shiftBits, .side = side};
+        const bool isFound = RefineBoundaryLineOnBinaryImage(mContext, lightAtLarger, line, tilts, refined);
         mContext.scoringMode = scoringMode;
         if (!isFound && refined == kStoppedLine) return false;
         line = refined;
@@ -391,8 +395,9 @@ bool IdentifyCriticalGreyScaleInRect(const OVMatrix& greyImage, PixelRect& rect,
 }
 
 bool RefineBoundaryLineOnBinaryImage(BoundaryRefineContext& context, bool& lightAtLargerCoordinate,
-                                     const OV_LineSegmentEnhanced& line, int band, int angle, int threshold,
-                                     OV_LineSegmentEnhanced& outLine, int shiftBits, bool summed, int side) {
+                                     const OV_LineSegmentEnhanced& line, const LineRefinement& refinement,
+                                     OV_LineSegmentEnhanced& outLine) {
+    const auto [band, threshold, angle, shiftBits, summed, side] = refinement;
     const OVMatrix& image = *context.greyImage;
     SideLine ends(line);
     const int extentAlong = ends.axes.ExtentAlong(image), extentAcross = ends.axes.ExtentAcross(image);
@@ -440,19 +445,17 @@ bool RefineBoundaryLineOnBinaryImage(BoundaryRefineContext& context, bool& light
     return best.Get().has_value();
 }
 
-bool RefineCodeRegionBoundary(BoundaryRefineContext& context, const PixelRect& codeRect, int band, bool thresholded,
-                              int polarityMode, int scoringMode, float corners[4][2], int formatGroup, bool inwardOnly,
-                              const OVQuadPoints* validArea) {
+bool RefineCodeRegionBoundary(BoundaryRefineContext& context, const PixelRect& codeRect,
+                              const BoundaryRefinement& refinement, float corners[4][2]) {
     if (!context.greyImage || context.greyImage->empty()) return false;
-    context.scoringMode = scoringMode;
-    context.polarityMode = polarityMode;
     if (context.darkLevels[BS_LEFT] < 0) {
         for (int side = 0; side < 4; ++side) {
-            context.lightAtLargerCoordinate[side] = HasLargerCoordinateOutside(side) == (polarityMode == 0);
+            context.lightAtLargerCoordinate[side] = HasLargerCoordinateOutside(side) == (context.polarityMode == 0);
         }
     }
-    BoundaryRefiner refiner(context, codeRect, band, formatGroup, validArea);
-    const bool isRefined = thresholded ? refiner.RefineByThreshold(inwardOnly) : refiner.RefineByGreySteps();
+    BoundaryRefiner refiner(context, codeRect, refinement);
+    const bool isRefined =
+        refinement.thresholded ? refiner.RefineByThreshold(refinement.inwardOnly) : refiner.RefineByGreySteps();
     return isRefined && refiner.GetCorners(corners);
 }
 

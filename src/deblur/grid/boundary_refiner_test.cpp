@@ -37,8 +37,9 @@ TEST(BoundaryRefiner, FindsTheSidesOfTurnedBlurredCodes) {
         const PixelRect rect{int(std::min(truth[0].y, truth[1].y)), int(std::max(truth[2].y, truth[3].y)),
                              int(std::min(truth[0].x, truth[3].x)), int(std::max(truth[1].x, truth[2].x))};
         BoundaryRefineContext context(grey.get(), nullptr);
+        context.scoringMode = 1;
         float corners[4][2];
-        ASSERT_TRUE(RefineCodeRegionBoundary(context, rect, 18, c.thresholded, 0, 1, corners, c.formatGroup)) << c.name;
+        ASSERT_TRUE(RefineCodeRegionBoundary(context, rect, {18, c.thresholded, c.formatGroup}, corners)) << c.name;
         for (int i = 0; i < c.sureCorners; ++i) {
             const cv::Point2f expected = truth[size_t((5 - i) % 4)];  // top right, top left, bottom left, bottom right
             EXPECT_NEAR(corners[i][0], expected.x, look.modulePixels) << c.name << " corner " << i;
@@ -63,8 +64,8 @@ TEST(BoundaryRefiner, FindsTheSameLineWhateverItsLength) {
         BoundaryRefineContext context(&grey, nullptr);
         bool lightBelow = false;
         OV_LineSegmentEnhanced found;
-        ASSERT_TRUE(RefineBoundaryLineOnBinaryImage(context, lightBelow, {{0, 28}, {length - 1, 28}}, 8, 10, 130, found,
-                                                    SHIFT_BOTH, false));
+        ASSERT_TRUE(
+            RefineBoundaryLineOnBinaryImage(context, lightBelow, {{0, 28}, {length - 1, 28}}, {8, 130, 10}, found));
         EXPECT_NEAR(found.GetStartPoint().y, 32.5, 1) << length;
         EXPECT_EQ(found.GetStartPoint().y, found.GetEndPoint().y) << length;
     }
@@ -73,9 +74,10 @@ TEST(BoundaryRefiner, FindsTheSameLineWhateverItsLength) {
 TEST(BoundaryRefiner, RefusesWhatLiesOutsideOrCollapses) {
     const OVMatrix grey(100, 100, OVMatrix::k8U, 200);
     BoundaryRefineContext context(&grey, nullptr);
+    context.scoringMode = 1;
     float corners[4][2];
-    EXPECT_FALSE(RefineCodeRegionBoundary(context, {-40, 50, 10, 90}, 5, true, 0, 1, corners));
-    EXPECT_FALSE(RefineCodeRegionBoundary(context, {10, 150, 10, 90}, 5, false, 0, 1, corners));
+    EXPECT_FALSE(RefineCodeRegionBoundary(context, {-40, 50, 10, 90}, {5, true}, corners));
+    EXPECT_FALSE(RefineCodeRegionBoundary(context, {10, 150, 10, 90}, {5, false}, corners));
     int first = 7, second = 8;
     PixelRect outside{120, 150, 0, 50};
     EXPECT_FALSE(IdentifyCriticalGreyScaleInRect(grey, outside, first, second));

@@ -146,7 +146,7 @@ DeblurAztecCode::Preparation DeblurAztecCode::PrepareSymbolRegion() {
 // The border between the bull's-eye's outermost dark ring and the light one within: both are whole, whatever the symbol
 // holds.
 bool DeblurAztecCode::FindLightSquare() {
-    constexpr int kLightCode = 1, kStrictScoring = 0, kBandModules = 3;
+    constexpr int kLightCode = 1, kBandModules = 3;
     constexpr float kLeastMargin = 2;  // pixels; the search only leads inwards
     const auto& [topLeft, topRight, bottomRight, bottomLeft] = mBullsEye;
     const int margin = int(std::max(mModuleSize / 2, kLeastMargin));
@@ -154,11 +154,11 @@ bool DeblurAztecCode::FindLightSquare() {
                                    std::min(topLeft.x, bottomLeft.x), std::max(topRight.x, bottomRight.x)},
                                   margin, margin);
     BoundaryRefineContext context(mWorkImage.get(), mContourImage);
+    context.polarityMode = kLightCode;
+    const BoundaryRefinement refinement{
+        .band = kBandModules * MathUtils::round(mModuleSize), .formatGroup = BFG_AZTEC, .inwardOnly = true};
     float corners[4][2];
-    if (!RefineCodeRegionBoundary(context, ClampedToImage(box), kBandModules * MathUtils::round(mModuleSize), true,
-                                  kLightCode, kStrictScoring, corners, BFG_AZTEC, true)) {
-        return false;
-    }
+    if (!RefineCodeRegionBoundary(context, ClampedToImage(box), refinement, corners)) return false;
     for (size_t i = 0; i < 4; ++i) mLightSquare[i] = {MathUtils::round(corners[i][0]), MathUtils::round(corners[i][1])};
     return true;
 }
@@ -211,7 +211,7 @@ bool DeblurAztecCode::ReadSizeAroundBullsEye() {
 }
 
 DeblurAztecCode::Preparation DeblurAztecCode::CutOutSymbol() {
-    constexpr int kDarkCode = 0, kStrictScoring = 0, kBandModules = 2;
+    constexpr int kBandModules = 2;
     constexpr float kLargeModule = 8;  // pixels
     constexpr float kTiltCost = 0.2f;  // the border is made of data, whose modules may favour a tilted line by as much
     const float halfSide = float(mKind.GetHalfSide(mSymbol.layers)) + 0.5f;
@@ -229,8 +229,8 @@ DeblurAztecCode::Preparation DeblurAztecCode::CutOutSymbol() {
         context.tiltCost = kTiltCost;
         const int band = kBandModules * MathUtils::round(std::max(mModuleSizes[0], mModuleSizes[1]));
         float refined[4][2];
-        if (!RefineCodeRegionBoundary(context, ClampedToImage(SquareAround(mCentre, halfSide, mModuleSizes)), band,
-                                      true, kDarkCode, kStrictScoring, refined, BFG_AZTEC)) {
+        if (!RefineCodeRegionBoundary(context, ClampedToImage(SquareAround(mCentre, halfSide, mModuleSizes)),
+                                      {.band = band, .formatGroup = BFG_AZTEC}, refined)) {
             return Preparation::kStopped;
         }
         OVQuadPoints corners;

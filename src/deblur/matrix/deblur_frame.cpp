@@ -98,12 +98,13 @@ bool Deblur2DBase::RectifyCodeRegion(int formatGroup, ModuleSizes* moduleSizes) 
         std::copy_n(mBoundary.darkLevels, 4, context.darkLevels);
         std::copy_n(mBoundary.lightLevels, 4, context.lightLevels);
         std::copy_n(mBoundary.lightAtLargerCoordinate, 4, context.lightAtLargerCoordinate);
+        constexpr int kLenientScoring = 1, kBandModules = 3;
+        context.scoringMode = kLenientScoring;
+        const BoundaryRefinement refinement{.band = int(mModuleSize * kBandModules),
+                                            .formatGroup = formatGroup,
+                                            .validArea = keepsInsidePicture ? &mImageCorners : nullptr};
         float refined[4][2];
-        constexpr int kDarkCode = 0, kLenientScoring = 1;
-        const bool isRefined =
-            RefineCodeRegionBoundary(context, mCodeRect, int(mModuleSize * 3), true, kDarkCode, kLenientScoring,
-                                     refined, formatGroup, false, keepsInsidePicture ? &mImageCorners : nullptr);
-        if (!isRefined || IsTimeUp()) return false;
+        if (!RefineCodeRegionBoundary(context, mCodeRect, refinement, refined) || IsTimeUp()) return false;
         mBoundary = context;
 
         OVQuadPoints corners;

@@ -53,12 +53,10 @@ DeblurQRBase::OuterLines DeblurQRBase::FindOuterLines(const RegionOfInterest1D& 
 
 bool DeblurQRBase::RefineFinderPatternBox(FinderPattern& finder, int bandModules, bool thresholded) {
     BoundaryRefineContext context(mWorkImage.get(), mContourImage);
+    const BoundaryRefinement refinement{
+        .band = bandModules * MathUtils::round(mModuleSize), .thresholded = thresholded, .formatGroup = BFG_AZTEC};
     float refined[4][2];
-    constexpr int kDarkCode = 0, kStrictScoring = 0;
-    if (!RefineCodeRegionBoundary(context, finder.box, bandModules * MathUtils::round(mModuleSize), thresholded,
-                                  kDarkCode, kStrictScoring, refined, BFG_AZTEC)) {
-        return false;
-    }
+    if (!RefineCodeRegionBoundary(context, finder.box, refinement, refined)) return false;
     for (size_t i = 0; i < 4; ++i)
         finder.corners[i] = {MathUtils::round(refined[i][0]), MathUtils::round(refined[i][1])};
     const auto& [topRight, topLeft, bottomLeft, bottomRight] = finder.corners;

@@ -172,9 +172,8 @@ bool LinearDeblurring::DrawUpright() {
     OVMatrix drawn;
     const double module = area.moduleSize * scale;
     const int border = static_cast<int>(kModulesSearched * module);
-    if (!OV_ImageProcess::BarcodeImgNormalized(*unit.grayImage, v, drawn, width, static_cast<int>(uprightHeight),
-                                               &uprightToSource, nullptr, border, 0))
-        return false;
+    const UprightFrame frame{width, static_cast<int>(uprightHeight), border, 0};
+    if (!OV_ImageProcess::BarcodeImgNormalized(*unit.grayImage, v, frame, drawn, &uprightToSource)) return false;
     const int beside = static_cast<int>(kModulesBeside * module) + MeasureReach(drawn, border);
     const int spare = std::max(border - beside, 0);
     bandRect = {0, 0, drawn.GetCols() - 2 * spare, drawn.GetRows()};

@@ -135,8 +135,7 @@ OVRef<Result> PDF417DeblurDecode::DecodePDF417() {
         if (hasCandidates) {
             LVXModuleLoader::Instance().SetPDF417DeblurParameters(engine, votes, size.rows, size.columns);
         }
-        constexpr int kScale = 1;
-        Table().RunPDF417Deblur(engine, decoded, image, &area, kScale, votes, positions, codewords);
+        Table().RunPDF417Deblur(engine, decoded, image, &area, votes, positions, codewords);
     }
     if (!decoded) return {};
     const OVRef<Result> result = MakeResult(*decoded, BF_PDF417);
@@ -148,10 +147,9 @@ OVRef<Result> PDF417DeblurDecode::DecodePDF417() {
 
 OVRef<Result> PDF417DeblurDecode::DecodeMicroPDF417() {
     if (!Table().RunMicroPDF417Deblur) return {};
-    constexpr int kScale = 1;
     OVRef<DecoderResult> decoded;
     const bool isComponentA = Table().RunMicroPDF417Deblur(decoded, &unit.hints, unit.hints.contourImage.get(), &infos,
-                                                           image, &area, kScale, votes, codewords);
+                                                           image, &area, votes, codewords);
     if (!decoded) return {};
     const OVRef<Result> result = MakeResult(*decoded, BF_MICRO_PDF417);
     const int columns = decoded->columns - kIndicatorColumns;

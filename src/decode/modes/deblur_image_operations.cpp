@@ -20,19 +20,15 @@ void LogPreparedImage(const OVMatrix& image, int level, const char* nameFormat) 
     WriteImgLog(OVMatrixWrite(), image, level, nameFormat, "", 0);
 }
 
-struct ImageSize {
-    int width, height;
-};
-
 // DataMatrix codes that are nearly square count as square, the other codes always do.
-ImageSize SizeOfUprightCode(const LVX_CodeArea& area) {
+UprightFrame FrameOfUprightCode(const LVX_CodeArea& area) {
     const OVQuadPoints& v = area.GetVertices();
     const int width = MathUtils::truncate(std::max(v[0].DistanceTo(v[1]), v[2].DistanceTo(v[3])));
     const int height = MathUtils::truncate(std::max(v[1].DistanceTo(v[2]), v[0].DistanceTo(v[3])));
     const int larger = std::max(width, height);
     if (!area.formats.IsFormat(BFG_DATAMATRIX)) return {larger, larger};
     const double ratio = height > 0 ? double(width) / height : 0;
-    return ratio > 0.9 && ratio < 1.1 ? ImageSize{larger, larger} : ImageSize{width, height};
+    return ratio > 0.9 && ratio < 1.1 ? UprightFrame{larger, larger} : UprightFrame{width, height};
 }
 
 bool IsMatrixCodeToNormalize(const BarcodeFormatContainer& formats) {
@@ -87,10 +83,9 @@ OVRef<OVMatrix> PrepareDeblurGrayImg(LVX_CodeArea& area, const OVRef<OVMatrix>& 
     if (isDotCode) {
         image->CopyTo(*prepared);
     } else {
-        const ImageSize size = SizeOfUprightCode(area);
         OVMatrix toUpright;
         OVQuadPoints corners;
-        if (!OV_ImageProcess::BarcodeImgNormalized(*image, area.GetVertices(), *prepared, size.width, size.height,
+        if (!OV_ImageProcess::BarcodeImgNormalized(*image, area.GetVertices(), FrameOfUprightCode(area), *prepared,
                                                    &toUpright, &corners)) {
             return {};
         }

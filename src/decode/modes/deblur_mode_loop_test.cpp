@@ -53,9 +53,11 @@ public:
         for (int mode : decoding.modes) modes.emplace_back(mode);
         node = PushNode<PN_DeblurModes>(*tree, scaled, modes,
                                         ZoneDecodingRequest{&specifications, decoding.formats, decoding.threads}, "");
+        const LocatingImage image{.locatedImage = AdaptiveBinary(*zone.grey, 31, 10),
+                                  .locatedTransform = OVTransform::GetIdentityMatrix(),
+                                  .grayscaleTransformationMode = greyMode};
         barcode = MakeOVRefOfObject<LocalizedBarcodeObject>(
-            source, BF_ALL, *zone.area, AdaptiveBinary(*zone.grey, 31, 10), OVTransform::GetIdentityMatrix(), nullptr,
-            greyMode, MakeOVRefOfObject<OVRegionImageInfo>(page, kIdentity), nullptr, nullptr);
+            *zone.area, BF_ALL, image, MakeOVRefOfObject<OVRegionImageInfo>(page, kIdentity), source);
     }
 
     // The corners come in the page's coordinates.

@@ -36,9 +36,11 @@ public:
         zone.area.localizationMode = localizationMode;
         zone.area.linearClassificationState = LCS_EXCLUDES_MATRIX_CODES;
         const auto source = MakeOVRefOfObject<OVSourceImageObject>(zone.binary, 0);
+        const LocatingImage image{.locatedImage = zone.binary,
+                                  .locatedTransform = OVTransform::GetIdentityMatrix(),
+                                  .grayscaleTransformationMode = GTM_ORIGINAL};
         wrapper.localizedBarcode = MakeOVRefOfObject<LocalizedBarcodeObject>(
-            source, BF_ALL, zone.area, zone.binary, OVTransform::GetIdentityMatrix(), nullptr, GTM_ORIGINAL,
-            MakeOVRefOfObject<OVRegionImageInfo>(zone.binary, kIdentity), nullptr, nullptr);
+            zone.area, BF_ALL, image, MakeOVRefOfObject<OVRegionImageInfo>(zone.binary, kIdentity), source);
         wrapper.codeAreaInfo = MakeOVRefOfObject<LVXCodeAreaInfo>(zone.binary, zone.area.Clone(), OVRef<OVMatrix>(),
                                                                   OVRef<LVX_CodeArea>(), OVRef<OVMatrix>());
         wrapper.formats = formats;

@@ -118,7 +118,7 @@ bool EdgeAngleSearch::MeasureProfile(const OV_LineSegmentEnhanced& turned, OVRef
     const int width = static_cast<int>((v[2].DistanceTo(v[3]) + v[0].DistanceTo(v[1])) * 0.5 * scale);
     const int height = static_cast<int>((v[1].DistanceTo(v[2]) + v[0].DistanceTo(v[3])) * 0.5 * scale);
     OVMatrix upright;
-    if (!OV_ImageProcess::BarcodeImgNormalized(image, v, upright, width, height, nullptr, nullptr, 0, 0)) return false;
+    if (!OV_ImageProcess::BarcodeImgNormalized(image, v, {width, height, 0, 0}, upright)) return false;
     profile = OV_ImageProcess::GetImgGrayProjection(upright, 0, upright.GetCols() - 1, 0, upright.GetRows() - 1, false);
     return profile && profile->size() > 0;
 }

@@ -90,8 +90,8 @@ bool DeskewByCorners(const OVMatrix& image, const OVMatrix& sectionTransform, St
     const double width = (quad[0].DistanceTo(quad[1]) + quad[2].DistanceTo(quad[3])) * 0.5;
     const double height = (quad[1].DistanceTo(quad[2]) + quad[0].DistanceTo(quad[3])) * 0.5;
     OVQuadPoints vertices;
-    if (!OV_ImageProcess::BarcodeImgNormalized(image, quad, *out.image, MathUtils::truncate(width),
-                                               MathUtils::truncate(height), out.step.get(), &vertices)) {
+    if (!OV_ImageProcess::BarcodeImgNormalized(image, quad, {MathUtils::truncate(width), MathUtils::truncate(height)},
+                                               *out.image, out.step.get(), &vertices)) {
         return false;
     }
     area.SetVertices(vertices);

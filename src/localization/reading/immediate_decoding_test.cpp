@@ -71,9 +71,9 @@ protected:
         area.formats = BarcodeFormatContainer(static_cast<int>(groups));
         area.localizationConfidence = 85;
         area.pdf417.locatorScore = 100;
-        return MakeOVRefOfObject<LocalizedBarcodeObject>(record->sourceImageObject, BF_ALL, area, nullptr, nullptr,
-                                                         &record->imageSourceSets, 0, page->GetRegionImageInfo(),
-                                                         nullptr, nullptr);
+        return MakeOVRefOfObject<LocalizedBarcodeObject>(area, BF_ALL,
+                                                         LocatingImage{.imageSourceSets = &record->imageSourceSets},
+                                                         page->GetRegionImageInfo(), record->sourceImageObject);
     }
     // Over the whole of the usual zone, as wide as the spaces between them.
     OVRef<OVMatrix> DrawBars(int count) const {

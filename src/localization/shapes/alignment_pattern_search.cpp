@@ -198,7 +198,8 @@ bool LocatePatternInWindow(const OVMatrix& grey, const OVMatrix& binary, float m
                            ring->right - halfModule};
     BoundaryRefineContext context(&grey, contourImage);
     float refined[4][2];
-    if (!RefineCodeRegionBoundary(context, box, Rounded(moduleSize), false, 0, 0, refined)) return false;
+    if (!RefineCodeRegionBoundary(context, box, {.band = Rounded(moduleSize), .thresholded = false}, refined))
+        return false;
     OVQuadPoints corners;
     for (size_t i = 0; i < 4; ++i) corners[i] = {Rounded(refined[i][0]), Rounded(refined[i][1])};
 

@@ -59,33 +59,12 @@ int FindClusterOf(const std::vector<GroupMember>& members, const std::vector<std
     return -1;
 }
 
-// The lines that stand for the members of a bar group, and how long their bars are.
-struct BarGroupLines {
-    const std::vector<GroupMember>& members;
-    const std::vector<OV_ContourLine>* contourLines;
-    const std::vector<CodeConnBlock>* blocks;
-    const OVPoint_<int>* sidePoint;
-    bool lineMembers;
-
-    OV_LineSegmentEnhanced LineOf(int member) const {
-        const int index = members[member].index;
-        if (lineMembers) return (*contourLines)[index];
-        OV_LineSegmentEnhanced side;
-        CalcBarSideLines((*blocks)[index], side, *sidePoint);
-        return side;
-    }
-    float LengthOf(int member) const {
-        const int index = members[member].index;
-        return lineMembers ? (*contourLines)[index].GetRealLength() : static_cast<float>((*blocks)[index].longSide);
-    }
-};
-
 // Length that most bars share; negative when they have none in common.
-float FindCommonBarLength(const BarGroupLines& group, int first, int last) {
+float FindCommonBarLength(const BarRun& run) {
     constexpr double kCommonShare = 0.66;
-    const int count = last - first + 1;
+    const int count = run.last - run.first + 1;
     std::vector<float> lengths(count);
-    for (int i = 0; i < count; ++i) lengths[i] = group.LengthOf(first + i);
+    for (int i = 0; i < count; ++i) lengths[i] = run.LengthOf(run.first + i);
     std::sort(lengths.begin(), lengths.end());
 
     const int middle = count / 2;
@@ -97,26 +76,25 @@ float FindCommonBarLength(const BarGroupLines& group, int first, int last) {
 }
 
 // Moves both ends of the axis to the outermost bars of common length, unless these lie too close together.
-bool MoveAxisToCommonBars(OV_LineSegment& axis, const BarGroupLines& group, int first, int last) {
-    const float common = FindCommonBarLength(group, first, last);
+bool MoveAxisToCommonBars(OV_LineSegment& axis, const BarRun& run) {
+    const float common = FindCommonBarLength(run);
     if (common < 0) return false;
-    int low = first, high = last;
-    while (low < last && !IsCloseLength(group.LengthOf(low), common)) ++low;
-    while (high > first && !IsCloseLength(group.LengthOf(high), common)) --high;
-    if (!(high - low + 1 > 0.66 * (last - first + 1))) return false;
-    axis.SetVertices(group.LineOf(low).CalcMiddlePointCoord(), group.LineOf(high).CalcMiddlePointCoord());
+    int low = run.first, high = run.last;
+    while (low < run.last && !IsCloseLength(run.LengthOf(low), common)) ++low;
+    while (high > run.first && !IsCloseLength(run.LengthOf(high), common)) --high;
+    if (!(high - low + 1 > 0.66 * (run.last - run.first + 1))) return false;
+    axis.SetVertices(run.LineOf(low).CalcMiddlePointCoord(), run.LineOf(high).CalcMiddlePointCoord());
     return true;
 }
 
 // Looks inwards from one end for a bar as long as the one at the other end.
-bool MoveAxisEnd(OV_LineSegment& axis, const BarGroupLines& group, int first, int last, bool startSide,
-                 float wantedLength) {
-    const int reach = group.lineMembers ? 6 : 3;
-    const int middle = (first + last) >> 1;
+bool MoveAxisEnd(OV_LineSegment& axis, const BarRun& run, bool startSide, float wantedLength) {
+    const int reach = run.contourLines ? 6 : 3;
+    const int middle = (run.first + run.last) >> 1;
     for (int i = 1; i <= reach; ++i) {
-        const int member = startSide ? first + i : last - i;
+        const int member = startSide ? run.first + i : run.last - i;
         if (member == middle) break;
-        const OV_LineSegmentEnhanced line = group.LineOf(member);
+        const OV_LineSegmentEnhanced line = run.LineOf(member);
         if (!IsCloseLength(line.GetRealLength(), wantedLength)) continue;
         if (startSide) {
             axis.SetStartPoint(line.CalcMiddlePointCoord());
@@ -150,14 +128,11 @@ float FarthestVertex(const CodeConnBlock& block, const OV_LineSegmentEnhanced& l
     return farthest;
 }
 
-struct PatternSide {
-    const CodeConnBlock* block;
-    const OV_LineSegmentEnhanced* line;
-    int count;
+bool IsMeasurable(const PatternSide& side) { return side.innermost && side.edge; }
 
-    bool IsMeasurable() const { return block && line; }
-    float ModuleSize(float modules) const { return FarthestVertex(*block, *line) / modules; }
-};
+float GetModuleSize(const PatternSide& side, float modules) {
+    return FarthestVertex(*side.innermost, *side.edge) / modules;
+}
 
 void StoreStackedCodeMatch(LVX_CodeArea& area, const StackedCodePattern& pattern, const PatternSide& start,
                            const PatternSide& stop) {
@@ -167,9 +142,9 @@ void StoreStackedCodeMatch(LVX_CodeArea& area, const StackedCodePattern& pattern
     if (start.count + stop.count >= expectedBars && exactSide) {
         area.formats.SetConfidence(pattern.group, start.count + stop.count == expectedBars ? 100 : 90);
         record.startFound = record.stopFound = true;
-        if (!start.IsMeasurable() || !stop.IsMeasurable()) return;
+        if (!IsMeasurable(start) || !IsMeasurable(stop)) return;
         std::tie(record.minCodewordWidth, record.maxCodewordWidth) =
-            std::minmax({start.ModuleSize(pattern.startModules), stop.ModuleSize(pattern.stopModules)});
+            std::minmax({GetModuleSize(start, pattern.startModules), GetModuleSize(stop, pattern.stopModules)});
         return;
     }
 
@@ -179,9 +154,9 @@ void StoreStackedCodeMatch(LVX_CodeArea& area, const StackedCodePattern& pattern
     const int sideBars = startSide ? pattern.startBars : pattern.stopBars;
     area.formats.SetConfidence(pattern.group, side.count == sideBars ? 80 : 70);
     (startSide ? record.startFound : record.stopFound) = true;
-    if (!side.IsMeasurable()) return;
+    if (!IsMeasurable(side)) return;
     record.minCodewordWidth = record.maxCodewordWidth =
-        side.ModuleSize(startSide ? pattern.startModules : pattern.stopModules);
+        GetModuleSize(side, startSide ? pattern.startModules : pattern.stopModules);
 }
 
 // Symbols of small modules are enlarged, which has to be known before the kind is settled. Larger ones are measured
@@ -192,8 +167,8 @@ void MeasureSmallModules(LVX_CodeArea& area, const StackedCodePattern& pattern, 
     float sum = 0;
     int sides = 0;
     const auto add = [&](const PatternSide& side, int bars, float modules) {
-        if (side.count != bars || !side.IsMeasurable()) return;
-        sum += side.ModuleSize(modules);
+        if (side.count != bars || !IsMeasurable(side)) return;
+        sum += GetModuleSize(side, modules);
         ++sides;
     };
     add(start, pattern.startBars, pattern.startModules);
@@ -204,6 +179,19 @@ void MeasureSmallModules(LVX_CodeArea& area, const StackedCodePattern& pattern, 
 }
 
 }  // namespace
+
+OV_LineSegmentEnhanced BarRun::LineOf(int member) const {
+    const int index = members[member].index;
+    if (contourLines) return (*contourLines)[index];
+    OV_LineSegmentEnhanced side;
+    CalcBarSideLines((*blocks)[index], side, sidePoint);
+    return side;
+}
+
+float BarRun::LengthOf(int member) const {
+    const int index = members[member].index;
+    return contourLines ? (*contourLines)[index].GetRealLength() : static_cast<float>((*blocks)[index].longSide);
+}
 
 LVXBarcodeZoneLocatorBase::LVXBarcodeZoneLocatorBase(OVContourImg* contourImage, OVImgLineSet* lineSet)
     : contourImage(contourImage),
@@ -243,21 +231,16 @@ int LVXBarcodeZoneLocatorBase::LocatorGroupLines(const std::vector<GroupMember>&
 }
 
 void LVXBarcodeZoneLocatorBase::LocatorBuildQuadLines(OV_LineSegment& axis, const OV_LineSegmentEnhanced& firstLine,
-                                                      const OV_LineSegmentEnhanced& lastLine,
-                                                      const std::vector<GroupMember>& members, int first, int last,
-                                                      const std::vector<OV_ContourLine>* contourLines, bool lineMembers,
-                                                      const OVPoint_<int>* sidePoint,
-                                                      const std::vector<CodeConnBlock>* blocks) {
+                                                      const OV_LineSegmentEnhanced& lastLine, const BarRun& run) {
     axis.SetVertices(firstLine.CalcMiddlePointCoord(), lastLine.CalcMiddlePointCoord());
     const float firstLength = firstLine.GetRealLength(), lastLength = lastLine.GetRealLength();
     const bool unequal = std::abs(firstLength - lastLength) / std::min(firstLength, lastLength) >= 0.1f;
-    if (!unequal || last - first < 2) return;
+    if (!unequal || run.last - run.first < 2) return;
 
-    const BarGroupLines group{members, contourLines, blocks, sidePoint, lineMembers};
-    if (MoveAxisToCommonBars(axis, group, first, last) || last - first < 4) return;
+    if (MoveAxisToCommonBars(axis, run) || run.last - run.first < 4) return;
     const bool endSideFirst = firstLength < lastLength;
     for (const bool startSide : {!endSideFirst, endSideFirst}) {
-        if (MoveAxisEnd(axis, group, first, last, startSide, startSide ? lastLength : firstLength)) return;
+        if (MoveAxisEnd(axis, run, startSide, startSide ? lastLength : firstLength)) return;
     }
 }
 
@@ -284,23 +267,19 @@ void LVXBarcodeZoneLocatorBase::LocatorRotateLines(const OV_LineSegmentEnhanced&
     if (!PointOppositeWays(endLineA, endLineB)) endLineA.SwapVertices();
 }
 
-void LVXBarcodeZoneLocatorBase::LocatorLineDistances(const CodeConnBlock* startBlock, const CodeConnBlock* stopBlock,
-                                                     const OVRef<LVX_CodeArea>& area,
-                                                     const OV_LineSegmentEnhanced* startLine,
-                                                     const OV_LineSegmentEnhanced* stopLine, int startCount,
-                                                     int stopCount, int microStartCount, int microStopCount) {
-    const PatternSide start{startBlock, startLine, startCount}, stop{stopBlock, stopLine, stopCount};
-    const int microCount = microStartCount + microStopCount;
-    if ((startCount >= kPDF417Pattern.startBars || stopCount >= kPDF417Pattern.stopBars) && microCount < 2) {
-        area->formats.AddFormats(BFG_PDF417);
-        StoreStackedCodeMatch(*area, kPDF417Pattern, start, stop);
-    } else if (microCount > 2 && startCount - microStartCount < 3 && stopCount - microStopCount < 4) {
-        area->formats.AddFormats(BFG_MICRO_PDF417);
-        StoreStackedCodeMatch(*area, kMicroPDF417Pattern, start, stop);
+void LVXBarcodeZoneLocatorBase::LocatorLineDistances(const PatternSide& start, const PatternSide& stop,
+                                                     LVX_CodeArea& area) {
+    const int microCount = start.microCount + stop.microCount;
+    if ((start.count >= kPDF417Pattern.startBars || stop.count >= kPDF417Pattern.stopBars) && microCount < 2) {
+        area.formats.AddFormats(BFG_PDF417);
+        StoreStackedCodeMatch(area, kPDF417Pattern, start, stop);
+    } else if (microCount > 2 && start.count - start.microCount < 3 && stop.count - stop.microCount < 4) {
+        area.formats.AddFormats(BFG_MICRO_PDF417);
+        StoreStackedCodeMatch(area, kMicroPDF417Pattern, start, stop);
     } else {
-        area->formats.AddFormats(BFG_PDF417 | BFG_MICRO_PDF417);
-        area->formats.SetConfidence(BFG_MICRO_PDF417, 65);
-        MeasureSmallModules(*area, kMicroPDF417Pattern, start, stop);
+        area.formats.AddFormats(BFG_PDF417 | BFG_MICRO_PDF417);
+        area.formats.SetConfidence(BFG_MICRO_PDF417, 65);
+        MeasureSmallModules(area, kMicroPDF417Pattern, start, stop);
     }
 }
 

@@ -17,6 +17,26 @@
 
 namespace orvane::lvx {
 
+// Neighbouring bars of a group, or their edges.
+struct BarRun {
+    OV_LineSegmentEnhanced LineOf(int member) const;
+    float LengthOf(int member) const;
+
+    const std::vector<GroupMember>& members;
+    int first, last;
+    const std::vector<OV_ContourLine>* contourLines = nullptr;  // that the members name; null: they name blocks
+    const std::vector<CodeConnBlock>* blocks = nullptr;
+    OVPoint_<int> sidePoint = {};  // a block's line is its side as seen from there
+};
+
+// The bars at one side of a zone that may be the start or stop pattern of a stacked code.
+struct PatternSide {
+    int count = 0;
+    int microCount = 0;                            // as ragged as the bars of MicroPDF417
+    const CodeConnBlock* innermost = nullptr;      // may be null
+    const OV_LineSegmentEnhanced* edge = nullptr;  // of the zone; may be null
+};
+
 // What every zone locator reads, and the judgements that the linear ones share.
 class LVXBarcodeZoneLocatorBase : public OVObjectBase {
 public:
@@ -27,13 +47,9 @@ public:
     static int LocatorGroupLines(const std::vector<GroupMember>& members, std::vector<std::pair<int, int>>& clusters,
                                  int key, float gapThreshold, bool blockMembers);
 
-    // Axis of a bar group through the middles of its outer members, or of the outer ones of typical length. Members
-    // name contour lines, or blocks whose side lines are taken as seen from sidePoint.
+    // Axis of a run of bars through the middles of its outer lines, or of the outer ones of typical length.
     static void LocatorBuildQuadLines(OV_LineSegment& axis, const OV_LineSegmentEnhanced& firstLine,
-                                      const OV_LineSegmentEnhanced& lastLine, const std::vector<GroupMember>& members,
-                                      int first, int last, const std::vector<OV_ContourLine>* contourLines,
-                                      bool lineMembers, const OVPoint_<int>* sidePoint,
-                                      const std::vector<CodeConnBlock>* blocks);
+                                      const OV_LineSegmentEnhanced& lastLine, const BarRun& run);
 
     // Puts the end edges of a linear zone on the ends of its shorter outer bar, parallel to the reference line.
     static void LocatorRotateLines(const OV_LineSegmentEnhanced& mainLine, OV_LineSegmentEnhanced& endLineA,
@@ -42,11 +58,8 @@ public:
                                    const OV_LineSegmentEnhanced& referenceLine);
 
     // PDF417 or MicroPDF417, from the bars matched at the start and stop side. Writes groups, confidences and the
-    // PDF417 record, with module widths in place of codeword widths. Blocks and lines may be null.
-    static void LocatorLineDistances(const CodeConnBlock* startBlock, const CodeConnBlock* stopBlock,
-                                     const OVRef<LVX_CodeArea>& area, const OV_LineSegmentEnhanced* startLine,
-                                     const OV_LineSegmentEnhanced* stopLine, int startCount, int stopCount,
-                                     int microStartCount, int microStopCount);
+    // PDF417 record, with module widths in place of codeword widths.
+    static void LocatorLineDistances(const PatternSide& start, const PatternSide& stop, LVX_CodeArea& area);
 
     OVContourImg* contourImage;  // borrowed, may be null
     OVImgLineSet* lineSet;       // borrowed, may be null

@@ -74,8 +74,8 @@ TEST(BarGroupAxis, LeavesOutBarsOfAnotherHeight) {
             return OV_LineSegmentEnhanced(blocks[i].vertices[1], blocks[i].vertices[2]);
         };
         OV_LineSegment axis;
-        Locator::LocatorBuildQuadLines(axis, sideOf(0), sideOf(blocks.size() - 1), members, 0,
-                                       static_cast<int>(blocks.size()) - 1, nullptr, false, &left, &blocks);
+        const int last = static_cast<int>(blocks.size()) - 1;
+        Locator::LocatorBuildQuadLines(axis, sideOf(0), sideOf(last), {members, 0, last, nullptr, &blocks, left});
         EXPECT_EQ(axis.GetVertex(0), c.start) << c.name;
         EXPECT_EQ(axis.GetVertex(1), c.end) << c.name;
     }
@@ -109,13 +109,12 @@ TEST(StackedCodePatterns, AreToldByTheirBars) {
              Case{"MicroPDF417", 3, 4, 3, 1, BFG_MICRO_PDF417, BFG_MICRO_PDF417, 100, true, true},
              Case{"undecided", 4, 0, 1, 1, kBoth, BFG_MICRO_PDF417, 65, false, false},
          }) {
-        const auto area = MakeOVRefOfObject<LVX_CodeArea>(100, 100);
-        Locator::LocatorLineDistances(nullptr, nullptr, area, nullptr, nullptr, c.start, c.stop, c.microStart,
-                                      c.microStop);
-        EXPECT_TRUE(area->formats.IsFormat(c.groups)) << c.name;
-        EXPECT_EQ(area->formats.GetConfidence(c.judged), c.confidence) << c.name;
-        EXPECT_EQ(area->pdf417.startFound, c.startFound) << c.name;
-        EXPECT_EQ(area->pdf417.stopFound, c.stopFound) << c.name;
+        LVX_CodeArea area(100, 100);
+        Locator::LocatorLineDistances({c.start, c.microStart}, {c.stop, c.microStop}, area);
+        EXPECT_TRUE(area.formats.IsFormat(c.groups)) << c.name;
+        EXPECT_EQ(area.formats.GetConfidence(c.judged), c.confidence) << c.name;
+        EXPECT_EQ(area.pdf417.startFound, c.startFound) << c.name;
+        EXPECT_EQ(area.pdf417.stopFound, c.stopFound) << c.name;
     }
 }
 
@@ -124,15 +123,15 @@ TEST(StackedCodePatterns, GiveTheModuleWidth) {
     start.vertices = {{{0, 0}, {28, 0}, {28, 90}, {0, 90}}};
     stop.vertices = {{{100, 0}, {118, 0}, {118, 90}, {100, 90}}};
     const OV_LineSegmentEnhanced startLine({28, 0}, {28, 90}), stopLine({100, 0}, {100, 90});
-    const auto area = MakeOVRefOfObject<LVX_CodeArea>(200, 100);
-    Locator::LocatorLineDistances(&start, &stop, area, &startLine, &stopLine, 4, 5, 0, 0);
-    EXPECT_FLOAT_EQ(area->pdf417.minCodewordWidth, 1);
-    EXPECT_FLOAT_EQ(area->pdf417.maxCodewordWidth, 2);
+    LVX_CodeArea area(200, 100);
+    Locator::LocatorLineDistances({4, 0, &start, &startLine}, {5, 0, &stop, &stopLine}, area);
+    EXPECT_FLOAT_EQ(area.pdf417.minCodewordWidth, 1);
+    EXPECT_FLOAT_EQ(area.pdf417.maxCodewordWidth, 2);
 
     start.vertices = {{{13, 0}, {28, 0}, {28, 90}, {13, 90}}};
-    const auto undecided = MakeOVRefOfObject<LVX_CodeArea>(200, 100);
-    Locator::LocatorLineDistances(&start, &stop, undecided, &startLine, &stopLine, 3, 4, 0, 0);
-    EXPECT_NEAR(undecided->moduleSize, (15 / 9. + 18 / 11.) / 2, 0.01);
+    LVX_CodeArea undecided(200, 100);
+    Locator::LocatorLineDistances({3, 0, &start, &startLine}, {4, 0, &stop, &stopLine}, undecided);
+    EXPECT_NEAR(undecided.moduleSize, (15 / 9. + 18 / 11.) / 2, 0.01);
 }
 
 }  // namespace

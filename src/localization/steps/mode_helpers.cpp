@@ -85,9 +85,10 @@ void PublishRegion(const LVX_CodeAreaDecoder& decoder, const OVRef<OVRegionObjec
 OVRef<LocalizedBarcodeObject> MakeLocatedObject(const DP_CandidateBarcodeZones& zones, const LVX_CodeArea& area,
                                                 const OVRef<OVMatrix>& image, const OVRef<OVMatrix>& transform) {
     LVX_CodeAreaDecoder& decoder = *zones.decoderRecord;
-    return MakeOVRefOfObject<LocalizedBarcodeObject>(
-        decoder.sourceImageObject, GetRemainingFormats(zones), area, image, transform, &decoder.imageSourceSets,
-        decoder.grayscaleTransformationMode, decoder.regionObject->GetRegionImageInfo(), nullptr, nullptr);
+    const LocatingImage located{image, transform, &decoder.imageSourceSets, decoder.grayscaleTransformationMode};
+    return MakeOVRefOfObject<LocalizedBarcodeObject>(area, GetRemainingFormats(zones), located,
+                                                     decoder.regionObject->GetRegionImageInfo(),
+                                                     decoder.sourceImageObject);
 }
 
 std::vector<OVQuadPoints> GetShownBarcodes(const DP_CandidateBarcodeZones& zones, const OVMatrix& image, int kind) {

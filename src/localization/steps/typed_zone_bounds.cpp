@@ -129,10 +129,10 @@ bool DP_TypedBarcodeZones::DrawZoneUpright(LVX_CodeArea& area, const OV_Quad& zo
     if (!grey || !binaryStep) return false;
     const OV_Quad atFullScale(Scaled(zone.GetVertices(), enlargement));
     const OVQuadEdges& edges = atFullScale.GetEdges();
+    const UprightFrame frame{static_cast<int>(MeanLength(edges, 0)), static_cast<int>(MeanLength(edges, 1))};
     OVMatrix upright;
-    if (!OV_ImageProcess::BarcodeImgNormalized(
-            *grey, atFullScale.GetVertices(), upright, static_cast<int>(MeanLength(edges, 0)),
-            static_cast<int>(MeanLength(edges, 1)), &picture.fromFullScale, &picture.corners)) {
+    if (!OV_ImageProcess::BarcodeImgNormalized(*grey, atFullScale.GetVertices(), frame, upright, &picture.fromFullScale,
+                                               &picture.corners)) {
         return false;
     }
     const OV_BinarizationModeSetting& mode = *binaryStep->GetMode();

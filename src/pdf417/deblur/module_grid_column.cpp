@@ -24,8 +24,8 @@ OV_LineSegmentEnhanced RefineSide(const OVMatrix& strip, const OV_LineSegmentEnh
     BoundaryRefineContext context(&strip, nullptr);
     OV_LineSegmentEnhanced refined = side;
     bool lightAtLargerCoordinate = false;
-    RefineBoundaryLineOnBinaryImage(context, lightAtLargerCoordinate, side, reach, kMostDegrees, threshold, refined,
-                                    SHIFT_BOTH, false);
+    RefineBoundaryLineOnBinaryImage(context, lightAtLargerCoordinate, side,
+                                    {.band = reach, .threshold = threshold, .angle = kMostDegrees}, refined);
     return refined;
 }
 

@@ -222,8 +222,12 @@ bool LVX1DContourLocator::MakeZone(const Row& row, BarBlockGroup& group,
         one.SetVertices(frame[0], frame[1]);
         other.SetVertices(frame[2], frame[3]);
         OV_LineSegmentEnhanced axis;
-        LocatorBuildQuadLines(axis, bounded.firstSide, bounded.lastSide, members, row.first, row.last, nullptr, false,
-                              &middle.centre, &contourImage->linearPdf417Blocks);
+        LocatorBuildQuadLines(axis, bounded.firstSide, bounded.lastSide,
+                              {.members = members,
+                               .first = row.first,
+                               .last = row.last,
+                               .blocks = &contourImage->linearPdf417Blocks,
+                               .sidePoint = middle.centre});
         LocatorRotateLines(reference, one, other, bounded.firstSide, bounded.lastSide, axis);
     }
 
@@ -298,34 +302,28 @@ bool LVX1DContourLocator::FitCrossLines(const Row& row, const Members& members, 
 // The plain bars at the ends, up to the first columns of codewords, are start and stop patterns.
 void LVX1DContourLocator::JudgeStackedCode(const Row& row, const BarBlockGroup& group,
                                            const OVRef<LVX_CodeArea>& area) const {
-    struct End {
-        int count = 0, ragged = 0;
-        const CodeConnBlock* innermost = nullptr;
-        const OV_LineSegmentEnhanced* side;
-    };
-    const auto collect = [&](int from, int step, const OV_LineSegmentEnhanced* side) {
-        End end{0, 0, nullptr, side};
+    const auto collect = [&](int from, int step, const OV_LineSegmentEnhanced& edge) {
+        PatternSide side{.edge = &edge};
         for (int i = from; i >= row.first && i <= row.last; i += step) {
             const CodeConnBlock& block = BlockOf(group.members[i]);
             if (IsMarked(block)) break;
-            ++end.count;
-            end.ragged += IsBarContourRagged(block);
-            end.innermost = &block;
+            ++side.count;
+            side.microCount += IsBarContourRagged(block);
+            side.innermost = &block;
         }
-        return end;
+        return side;
     };
-    End start = collect(row.first, 1, &row.firstSide), stop = collect(row.last, -1, &row.lastSide);
+    PatternSide start = collect(row.first, 1, row.firstSide), stop = collect(row.last, -1, row.lastSide);
     const bool isReversed = group.edgeAlongCount > group.edgeOppositeCount;
     if (isReversed) std::swap(start, stop);
     if (mWantsMicroPdf417 && !mWantsPdf417) {
-        start.ragged = 3;
-        stop.ragged = 4;
+        start.microCount = 3;
+        stop.microCount = 4;
     } else if (mWantsPdf417 && !mWantsMicroPdf417) {
-        start.ragged = stop.ragged = 0;
+        start.microCount = stop.microCount = 0;
     }
 
-    LocatorLineDistances(start.innermost, stop.innermost, area, start.side, stop.side, start.count, stop.count,
-                         start.ragged, stop.ragged);
+    LocatorLineDistances(start, stop, *area);
     constexpr int kModulesOfCodeword = 17;
     PDF417PatternInfo& record = area->pdf417;
     if ((record.startFound || record.stopFound) && record.minCodewordWidth > 0) {
@@ -336,7 +334,7 @@ void LVX1DContourLocator::JudgeStackedCode(const Row& row, const BarBlockGroup& 
     // Without both patterns it may as well be a linear code whose bars are frayed, or a MicroPDF417 code of few rows,
     // whose bars are hardly ragged.
     if (!record.startFound || !record.stopFound) area->formats.AddFormats(BFG_LINEAR | BFG_DATABAR | BFG_MICRO_PDF417);
-    record.locatorScore = start.ragged + stop.ragged > 0 ? 100 : 0;
+    record.locatorScore = start.microCount + stop.microCount > 0 ? 100 : 0;
     record.locatedByScan = group.edgeOppositeCount != group.edgeAlongCount;
     if (isReversed) {
         OVQuadPoints corners = area->GetVertices();

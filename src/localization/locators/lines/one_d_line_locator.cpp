@@ -118,7 +118,7 @@ bool LVX1DLineLocator::FindCorners(const ParallelLineGroup& group, const Run& ru
     const std::vector<GroupMember>& members = group.members;
     const OV_ContourLine &firstLine = Line(members[run.first].index), &lastLine = Line(members[run.last].index);
     OV_LineSegment axis;
-    LocatorBuildQuadLines(axis, firstLine, lastLine, members, run.first, run.last, lines, true, nullptr, nullptr);
+    LocatorBuildQuadLines(axis, firstLine, lastLine, {members, run.first, run.last, lines});
     OV_LineSegmentEnhanced upper(group.quad[0], group.quad[1]), lower(group.quad[2], group.quad[3]);
     OV_LineSegmentEnhanced reference = Line(group.median >= 0 ? group.median : seed);
     if (!run.holdsMedian) {
@@ -194,20 +194,20 @@ void LVX1DLineLocator::DescribeStackedCode(const OVRef<LVX_CodeArea>& area, cons
                                            const Run& run, bool isReversed) const {
     constexpr float kMostRagged = 0.12f, kModulesOfBothWidths = 34;
     const StackedColumns& columns = *run.columns;
-    int edges[2] = {0, 0}, ragged[2] = {0, 0};  // start side, end side
-    const auto count = [&](int side, int first, int last) {
+    const auto collect = [&](int first, int last, bool isOpposite) {
+        PatternSide side;
         for (int i = std::max(first, 0); i <= last; ++i) {
             const OV_ContourLine& line = Line(members[i].index);
             const auto length = static_cast<float>(line.GetPixelLength());
-            if (members[i].sameDirection == (side == 1)) ++edges[side];
-            if (static_cast<float>(line.GetPointCount()) - length > kMostRagged * length) ++ragged[side];
+            if (members[i].sameDirection == isOpposite) ++side.count;
+            if (static_cast<float>(line.GetPointCount()) - length > kMostRagged * length) ++side.microCount;
         }
+        return side;
     };
-    count(0, run.first, isReversed ? columns.first : columns.first - 1);
-    count(1, isReversed ? columns.last + 1 : columns.last, run.last);
-    const int start = isReversed ? 1 : 0, stop = 1 - start;
-    LocatorLineDistances(nullptr, nullptr, area, nullptr, nullptr, edges[start], edges[stop], ragged[start],
-                         ragged[stop]);
+    PatternSide start = collect(run.first, isReversed ? columns.first : columns.first - 1, false);
+    PatternSide stop = collect(isReversed ? columns.last + 1 : columns.last, run.last, true);
+    if (isReversed) std::swap(start, stop);
+    LocatorLineDistances(start, stop, *area);
     area->pdf417.locatedByScan = true;
     area->pdf417.minCodewordWidth = columns.narrowest;
     area->pdf417.maxCodewordWidth = columns.widest;

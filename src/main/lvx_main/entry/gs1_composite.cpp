@@ -205,9 +205,7 @@ private:
 
     Record Decode(const LVX_CodeArea& area) const {
         const auto object = MakeOVRefOfObject<LocalizedBarcodeObject>(
-            mZone.GetSourceImageObject(), mTask.GetBarcodeFormatIds(), area, mZone.locatedImage, mZone.locatedTransform,
-            mZone.imageSourceSets, mZone.grayscaleTransformationMode, mZone.GetRegionImageInfo(),
-            mZone.grayscaleEnhancementSetting, mZone.binarizationSetting);
+            area, mTask.GetBarcodeFormatIds(), mZone, mZone.GetRegionImageInfo(), mZone.GetSourceImageObject());
         Record read;
         DecodeLocalizedZone(mProcessor, object, read, true);
         return read && read->result ? read : Record();

@@ -241,12 +241,17 @@ private:
         const auto* binary = GetNode<PN_BinaryImage>(&node);
         for (size_t i = 0; found && i < found->size() && !mIsEnough; ++i) {
             const OVRef<LocalizedBarcodeObject> zone = (*found)[i];
-            const OVRef<OVRegionImageInfo> image = zone->GetRegionImageInfo();
+            const OVRef<OVRegionImageInfo> info = zone->GetRegionImageInfo();
+            const LocatingImage image{
+                .locatedImage = info ? info->GetImage() : nullptr,
+                .locatedTransform = zones.GetTransformMatFromSection(),
+                .imageSourceSets = &mDecoder->imageSourceSets,
+                .grayscaleTransformationMode = mDecoder->grayscaleTransformationMode,
+                .grayscaleEnhancementSetting = enhanced ? enhanced->GetGrayscaleEnhancementMode() : nullptr,
+                .binarizationSetting = binary ? binary->GetBinarizationMode() : nullptr,
+            };
             const auto object = MakeOVRefOfObject<LocalizedBarcodeObject>(
-                mDecoder->sourceImageObject, remaining, *zone, image ? image->GetImage() : nullptr,
-                zones.GetTransformMatFromSection(), &mDecoder->imageSourceSets, mDecoder->grayscaleTransformationMode,
-                mRegion->GetRegionImageInfo(), enhanced ? enhanced->GetGrayscaleEnhancementMode() : nullptr,
-                binary ? binary->GetBinarizationMode() : nullptr);
+                *zone, remaining, image, mRegion->GetRegionImageInfo(), mDecoder->sourceImageObject);
             if (canvas) DrawCodeAreaQuad(canvas.get(), *object);
             TakeZone(object);
         }

@@ -48,9 +48,7 @@ void TryTwoTrackPharmacode(BarcodeDecodeSectionProcesser& processor, OVRef<Decod
         area.SetAngle(located->GetAngle());
         area.moduleSize = located->moduleSize;
         const auto object = MakeOVRefOfObject<LocalizedBarcodeObject>(
-            zone.GetSourceImageObject(), BF_PHARMACODE_TWO_TRACK, area, zone.locatedImage, zone.locatedTransform,
-            zone.imageSourceSets, zone.grayscaleTransformationMode, zone.GetRegionImageInfo(),
-            zone.grayscaleEnhancementSetting, zone.binarizationSetting);
+            area, BF_PHARMACODE_TWO_TRACK, zone, zone.GetRegionImageInfo(), zone.GetSourceImageObject());
         OVRef<LVXDecodeResultAndTransformMat> record;
         DecodeLocalizedZone(processor, object, record, true);
         if (!record || !record->result) continue;

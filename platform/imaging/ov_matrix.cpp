@@ -214,9 +214,9 @@ bool OVMatrix::IsBinary() const {
         const uint8_t* pixels = ptr(row);
         for (int start = 0; start < mColumns; start += kBlock) {
             const int end = std::min(start + kBlock, mColumns);
-            uint8_t other = 0;
-            for (int x = start; x < end; ++x) other |= static_cast<uint8_t>(pixels[x] + 1) > 1;
-            if (other) return false;
+            uint8_t bits = 0;  // 255 turns into 0, and 0 into 1
+            for (int x = start; x < end; ++x) bits |= static_cast<uint8_t>(pixels[x] + 1);
+            if (bits > 1) return false;
         }
     }
     return true;

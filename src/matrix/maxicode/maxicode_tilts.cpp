@@ -41,26 +41,6 @@ SlopeSteps BuildSlopeSteps(int width) {
     return steps;
 }
 
-// The pixels strictly between the limits of a row belong to the image before it was turned.
-struct RowSpan {
-    int left, right;
-};
-
-std::vector<RowSpan> ComputeRotatedRowSpans(const OVMatrix& turned, const OVQuadPoints& corners, int sense) {
-    const OV_LineSegmentEnhanced top(corners[0], corners[1]), right(corners[1], corners[2]),
-        bottom(corners[3], corners[2]), left(corners[0], corners[3]);
-    const bool isCounterClockwise = sense > 0;
-    const int leftBend = corners[isCounterClockwise ? 0 : 3].y, rightBend = corners[isCounterClockwise ? 2 : 1].y;
-    const auto [upperLeft, lowerLeft] = isCounterClockwise ? std::pair(&top, &left) : std::pair(&left, &bottom);
-    const auto [upperRight, lowerRight] = isCounterClockwise ? std::pair(&right, &bottom) : std::pair(&top, &right);
-    std::vector<RowSpan> spans(turned.GetRows());
-    for (int y = 0; y < turned.GetRows(); ++y) {
-        spans[y].left = MathUtils::truncate((y < leftBend ? upperLeft : lowerLeft)->CalcX(y) + 1.0);
-        spans[y].right = MathUtils::truncate((y < rightBend ? upperRight : lowerRight)->CalcX(y) - 1.0);
-    }
-    return spans;
-}
-
 struct Band {
     int firstRow, rows;
 };
@@ -74,6 +54,28 @@ Band MakeBand(bool isAbove, int imageRows, int centreY, double pitch, int reachA
     return {first, std::min(imageRows - first - 1, MathUtils::truncate(reachBelow * pitch))};
 }
 
+// The pixels strictly between the limits of a row belong to the image before it was turned.
+struct RowSpan {
+    int left, right;
+};
+
+std::vector<RowSpan> ComputeRotatedRowSpans(const Band& band, const OVQuadPoints& corners, int sense) {
+    const OV_LineSegmentEnhanced top(corners[0], corners[1]), right(corners[1], corners[2]),
+        bottom(corners[3], corners[2]), left(corners[0], corners[3]);
+    const bool isCounterClockwise = sense > 0;
+    const int leftBend = corners[isCounterClockwise ? 0 : 3].y, rightBend = corners[isCounterClockwise ? 2 : 1].y;
+    const auto [upperLeft, lowerLeft] = isCounterClockwise ? std::pair(&top, &left) : std::pair(&left, &bottom);
+    const auto [upperRight, lowerRight] = isCounterClockwise ? std::pair(&right, &bottom) : std::pair(&top, &right);
+    std::vector<RowSpan> spans(std::max(band.rows, 0));
+    int y = band.firstRow;
+    for (RowSpan& span : spans) {
+        span.left = MathUtils::truncate((y < leftBend ? upperLeft : lowerLeft)->CalcX(y) + 1.0);
+        span.right = MathUtils::truncate((y < rightBend ? upperRight : lowerRight)->CalcX(y) - 1.0);
+        ++y;
+    }
+    return spans;
+}
+
 using Profile = std::vector<int64_t>;
 using EdgeValues = std::array<int64_t, 2 * kPeaks>;  // rising, falling
 
@@ -82,7 +84,7 @@ void PickPeaks(const Profile& profile, int distance, int64_t* values) {
     std::vector<int> order(profile.size());
     std::iota(order.begin(), order.end(), 0);
     std::stable_sort(order.begin(), order.end(), [&](int a, int b) { return profile[a] > profile[b]; });
-    int peaks[kPeaks], count = 0;
+    int peaks[kPeaks] = {}, count = 0;
     for (int row : order) {
         const bool isApart =
             std::all_of(peaks, peaks + count, [&](int peak) { return std::abs(peak - row) > distance; });
@@ -168,21 +170,28 @@ TwoSlopes MeasureRows(const OVMatrix& grey, const OVPoint_<int>& centre, double 
     return {measure(true), measure(false)};
 }
 
+// Only the rows to measure are drawn of the turned image.
 TwoSlopes MeasureSlantingLines(const OVMatrix& grey, const OVPoint_<int>& centre, double pitch, int sense) {
-    OVMatrix turned, transform;
-    if (!OVTransform::Rotate(grey, turned, 60 * sense, OVTransform::kLinear, &transform)) return {};
-    const auto map = [&](const OVPoint_<int>& p) {
-        const double* m = transform.GetMat();
-        return OVPoint_<int>(MathUtils::truncate(m[0] * p.x + m[1] * p.y + m[2]),
-                             MathUtils::truncate(m[3] * p.x + m[4] * p.y + m[5]));
+    const int columns = grey.GetCols(), rows = grey.GetRows();
+    const OVRef<OVMatrix> rotation = OVTransform::CalRotateTransformMat(columns, rows, 60 * sense);
+    const double* m = rotation->GetMat();
+    const int turnedColumns = MathUtils::round(m[0] * columns + m[1] * rows + 2 * m[2]);  // the middle stays the middle
+    const int turnedRows = MathUtils::round(m[3] * columns + m[4] * rows + 2 * m[5]);
+    const auto map = [m](int x, int y) {
+        return OVPoint_<int>(MathUtils::truncate(m[0] * x + m[1] * y + m[2]),
+                             MathUtils::truncate(m[3] * x + m[4] * y + m[5]));
     };
-    const int right = grey.GetCols() - 1, bottom = grey.GetRows() - 1;
-    const std::vector<RowSpan> spans =
-        ComputeRotatedRowSpans(turned, {map({0, 0}), map({right, 0}), map({right, bottom}), map({0, bottom})}, sense);
-    const SlopeSteps steps = BuildSlopeSteps(turned.GetCols());
+    const OVQuadPoints corners{map(0, 0), map(columns - 1, 0), map(columns - 1, rows - 1), map(0, rows - 1)};
+    const SlopeSteps steps = BuildSlopeSteps(turnedColumns);
     const auto measure = [&](bool isAbove) {
-        const Band band = MakeBand(isAbove, turned.GetRows(), map(centre).y, pitch, 23, 14);
-        return EdgeProfiles(turned, steps, spans, band, pitch).ChooseSlope();
+        const Band band = MakeBand(isAbove, turnedRows, map(centre.x, centre.y).y, pitch, 23, 14);
+        const OVRef<OVMatrix> toBand = OVTransform::GetIdentityMatrix();
+        OVTransform::AddRotateMatToOperateMat(*toBand, *rotation);
+        OVTransform::AddShiftToOperateMat(*toBand, 0, band.firstRow);
+        OVMatrix turned;
+        if (!OVTransform::OVWarpPerspective(grey, turned, *toBand, turnedColumns, band.rows)) return 0;
+        return EdgeProfiles(turned, steps, ComputeRotatedRowSpans(band, corners, sense), {0, band.rows}, pitch)
+            .ChooseSlope();
     };
     return {measure(true), measure(false)};
 }

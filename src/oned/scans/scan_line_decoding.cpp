@@ -134,11 +134,10 @@ private:
         pattern.mWidthTable = kGuardModules;
         pattern.mElementCount = kGuardElements;
         std::vector<OnedPattern> matches;
+        const ElementWidths guard{widths, kGuardElements, edgeWidths};
         const bool isMatched =
-            options.edgeMode
-                ? LVXIFragmentDecoder::MatchPatternForward(context, widths, edgeWidths, kGuardElements, 0, pattern,
-                                                           matches, 1, false)
-                : LVXIFragmentDecoder::MatchPatternAt(context, widths, kGuardElements, 0, pattern, matches, 1);
+            options.edgeMode ? LVXIFragmentDecoder::MatchPatternForward(context, guard, 0, pattern, matches, 1, false)
+                             : LVXIFragmentDecoder::MatchPatternAt(context, guard, 0, pattern, matches, 1);
         if (!isMatched || matches.empty()) return false;
         options.edgeMode = false;
 

@@ -1,55 +1,62 @@
 #include "main/lvx_barcodezoneformatdetection/edges/bound_probe_line.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
-#include <cstddef>
-#include <numeric>
+#include <cstring>
 
 #include "platform/base/mathutils.h"
-#include "platform/imaging/ink.h"
 
 namespace orvane::lvx {
 namespace {
 
-float ShareOf(int part, int whole) { return whole > 0 ? static_cast<float>(part) / whole : 0.0f; }
+// Pixels are counted by words. Ink has all bits set, paper none.
+constexpr int kPixelsOfWord = PixelPath::kPixelsOfWord;
+constexpr uint64_t kOneInEach = 0x0101010101010101;
+static_assert(std::endian::native == std::endian::little, "the first pixel of a word is its lowest byte");
 
-// Counts in bytes first: that way many pixels are tested at a time.
-template <class Test>
-int CountPlaces(int begin, int end, Test test) {
-    constexpr int kMostInByte = 255;
-    int count = 0;
-    while (begin < end) {
-        const int stop = std::min(end, begin + kMostInByte);
-        uint8_t part = 0;
-        for (; begin < stop; ++begin) part += test(begin);
-        count += part;
-    }
-    return count;
+uint64_t LoadWord(const uint8_t* values) {
+    uint64_t word;
+    std::memcpy(&word, values, kPixelsOfWord);
+    return word;
 }
 
-// The part of a line that lies in the image.
-struct ReadableSpan {
-    int begin, end;
-};
+uint64_t InkAt(const uint8_t* values) { return LoadWord(values) & kOneInEach; }
+// Pixels that differ from the one before.
+uint64_t ChangesAt(const uint8_t* values) { return InkAt(values) ^ InkAt(values - 1); }
 
-std::vector<int> MeasureRuns(const uint8_t* values, ReadableSpan span, int count, int runCount) {
-    std::vector<int> ends(runCount);
-    int run = 0;
-    for (int i = span.begin + 1; i < span.end; ++i) {
-        ends[run] = i;
-        run += values[i] != values[i - 1];
+// For less than a word.
+uint64_t KeepFirst(uint64_t word, int pixels) { return word & ((uint64_t{1} << kPixelsOfWord * pixels) - 1); }
+
+template <uint64_t (&WordAt)(const uint8_t*)>
+int Count(const uint8_t* values, int begin, int end) {
+    if (begin >= end) return 0;
+    uint64_t sums = 0;
+    for (; begin + kPixelsOfWord <= end; begin += kPixelsOfWord) sums += WordAt(values + begin);
+    sums += KeepFirst(WordAt(values + begin), end - begin);
+    return static_cast<int>(sums * kOneInEach >> 56);
+}
+
+float ShareOf(int part, int whole) { return whole > 0 ? static_cast<float>(part) / whole : 0.0f; }
+
+void MeasureRuns(const uint8_t* values, ReadableSpan span, int count, std::vector<int>& lengths) {
+    int run = 0, start = 0;
+    for (int i = span.begin + 1; i < span.end; i += kPixelsOfWord) {
+        uint64_t changes = ChangesAt(values + i);
+        if (i + kPixelsOfWord > span.end) changes = KeepFirst(changes, span.end - i);
+        for (; changes != 0; changes &= changes - 1) {
+            const int end = i + std::countr_zero(changes) / kPixelsOfWord;
+            lengths[run++] = end - start;
+            start = end;
+        }
     }
-    ends.back() = count;
-    std::adjacent_difference(ends.begin(), ends.end(), ends.begin());
-    return ends;
+    lengths[run] = count - start;
 }
 
 // The values outside of the span are no ink.
 void Measure(const uint8_t* values, int count, ReadableSpan span, bool collectRuns, NeighbourRecord& record) {
     const int half = (count + 1) / 2, third = count / 3;
-    const auto countInk = [=](int begin, int end) {
-        return CountPlaces(begin, end, [=](int i) { return values[i] == kInk; });
-    };
+    const auto countInk = [=](int begin, int end) { return Count<InkAt>(values, begin, end); };
     const int middle = countInk(count - half, half);  // a pixel or none
     const int beforeMiddle = countInk(third, count - half), behindMiddle = countInk(half, count - third);
     record.firstThirdInk = countInk(0, third);
@@ -60,16 +67,18 @@ void Measure(const uint8_t* values, int count, ReadableSpan span, bool collectRu
     record.ink = record.firstThirdInk + record.middleThirdInk + record.lastThirdInk;
 
     const auto countChanges = [=](int begin, int end) {
-        return CountPlaces(std::max(begin, span.begin + 1), std::min(end, span.end),
-                           [=](int i) { return values[i] != values[i - 1]; });
+        return Count<ChangesAt>(values, std::max(begin, span.begin + 1), std::min(end, span.end));
     };
     constexpr int kEndOfLine = 1;  // counts as a change
     record.firstHalfChanges = countChanges(0, half);
     record.secondHalfChanges = countChanges(half + 1, count) + kEndOfLine;
     record.runCount = record.firstHalfChanges + countChanges(half, half + 1) + record.secondHalfChanges;
     record.meanRunLength = static_cast<float>(count) / record.runCount;
-    if (collectRuns) record.runLengths = MeasureRuns(values, span, count, record.runCount);
-    if (span.begin < span.end) record.firstValue = values[span.begin];
+    if (collectRuns) {
+        record.runLengths.resize(record.runCount);
+        MeasureRuns(values, span, count, record.runLengths);
+    }
+    record.firstValue = span.begin < span.end ? values[span.begin] : NeighbourRecord::kNoValue;
 
     record.firstHalfRatio = ShareOf(record.firstHalfInk, half);
     record.secondHalfRatio = ShareOf(record.secondHalfInk, half);
@@ -96,8 +105,7 @@ void BdProbeLineWithNeighbour::Reset(const OVPoint_<int>& start, const OVPoint_<
 }
 
 void BdProbeLineWithNeighbour::Init(uint32_t sideCode) {
-    mPixelStep = 1;
-    mPixels.clear();
+    mPath.Clear();
     mAxis = sideCode < 2 ? 1 : 0;
     mOutward = sideCode & 1 ? 1 : -1;
     const double along = static_cast<double>(mSecond[1 - mAxis]) - mFirst[1 - mAxis];
@@ -112,9 +120,8 @@ void BdProbeLineWithNeighbour::Init(uint32_t sideCode) {
     mWidthIndex = static_cast<int>(std::find(mOffsets.begin(), mOffsets.end() - 1, mWidth) - mOffsets.begin());
     mOffsets[mWidthIndex] = mWidth;
     for (int& offset : mOffsets) offset *= mUnit;
-    mRecords.assign(mOffsets.size(), {});
-    mNeeded.assign(mOffsets.size(), false);
-    mComputed.assign(mOffsets.size(), false);
+    mStates.assign(mOffsets.size(), RecordState::kIdle);
+    if (mRecords.size() < mOffsets.size()) mRecords.resize(mOffsets.size());
 }
 
 bool BdProbeLineWithNeighbour::IsInsideWithWidth(const OVPoint_<int>& point) const {
@@ -122,17 +129,9 @@ bool BdProbeLineWithNeighbour::IsInsideWithWidth(const OVPoint_<int>& point) con
     return outer >= 0 && outer < (mAxis == 1 ? mImage->GetRows() : mImage->GetCols());
 }
 
-void BdProbeLineWithNeighbour::Pixelate() {
-    if (!mPixels.empty()) return;
-    mPixelStep = (GetPixelLength() >> 8) + 1;
-    OV_LineSegmentEnhanced::Pixelate(mPixels, 0, mPixelStep);
-    mValues.resize(mPixels.size());
-}
-
 void BdProbeLineWithNeighbour::ComputeNeededRecords() {
-    Pixelate();
-    for (size_t i = 0; i < mRecords.size(); ++i) {
-        if (mNeeded[i] && !mComputed[i]) ComputeRecord(static_cast<int>(i));
+    for (size_t i = 0; i < mStates.size(); ++i) {
+        if (mStates[i] == RecordState::kNeeded) ComputeRecord(static_cast<int>(i));
     }
 }
 
@@ -146,49 +145,33 @@ void BdProbeLineWithNeighbour::ComputeRecord(int index) {
     NeighbourRecord& record = mRecords[index];
     record.start = moved(mFirst);
     record.end = moved(mSecond);
-    mComputed[index] = true;
+    mStates[index] = RecordState::kComputed;
 
-    const auto isOutside = [&](OVPoint_<int> pixel) {
-        pixel[mAxis] += offset;
-        return !mImage->isValidPoint(pixel);
-    };
-    ReadableSpan span{0, GetPixelCount()};
-    while (span.begin < span.end && isOutside(mPixels[span.begin])) mValues[span.begin++] = 0;
-    while (span.begin < span.end && isOutside(mPixels[span.end - 1])) mValues[--span.end] = 0;
-
-    const uint8_t* const image = mImage->ptr(0);
-    const auto step = static_cast<std::ptrdiff_t>(mImage->GetStep());
-    const std::ptrdiff_t shift = mAxis == 1 ? offset * step : offset;
-    for (int i = span.begin; i < span.end; ++i) mValues[i] = image[mPixels[i].y * step + mPixels[i].x + shift];
-    Measure(mValues.data(), GetPixelCount(), span, mCollectRuns, record);
+    if (mPath.GetCount() == 0) mPath.Draw(*this, *mImage);
+    PixelPath::Values values;
+    const ReadableSpan span = mPath.Read(*mImage, mAxis, offset, values);
+    Measure(values, GetPixelCount(), span, mCollectRuns, record);
 }
 
 int BdProbeLineWithNeighbour::GetRecordIndex(int offsetPixels) {
     const size_t index = std::find(mOffsets.begin(), mOffsets.end(), offsetPixels) - mOffsets.begin();
     if (index == mOffsets.size()) {
         mOffsets.push_back(offsetPixels);
-        mRecords.emplace_back();
-        mNeeded.push_back(false);
-        mComputed.push_back(false);
+        mStates.push_back(RecordState::kIdle);
+        if (mRecords.size() < mOffsets.size()) mRecords.emplace_back();
     }
-    mNeeded[index] = true;
-    ComputeNeededRecords();
+    if (!IsComputed(static_cast<int>(index))) ComputeRecord(static_cast<int>(index));
     return static_cast<int>(index);
 }
 
 NeighbourRecord BdProbeLineWithNeighbour::MeasureBand(const std::vector<int>& indexes) const {
-    const auto hasInk = [&](const OVPoint_<int>& pixel) {
-        return std::any_of(indexes.begin(), indexes.end(), [&](int index) {
-            OVPoint_<int> point = pixel;
-            point[mAxis] += mOffsets[index] * mOutward;
-            return mImage->isValidPoint(point) && mImage->ptr(point.y)[point.x] == kInk;
-        });
-    };
-    std::vector<uint8_t> values(mPixels.size());
-    std::transform(mPixels.begin(), mPixels.end(), values.begin(),
-                   [&](const OVPoint_<int>& pixel) { return hasInk(pixel) ? kInk : 0; });
+    PixelPath::Values band = {}, values;
+    for (int index : indexes) {
+        mPath.Read(*mImage, mAxis, mOffsets[index] * mOutward, values);
+        for (int i = 0; i < GetPixelCount(); ++i) band[i] |= values[i];
+    }
     NeighbourRecord record;
-    Measure(values.data(), GetPixelCount(), {0, GetPixelCount()}, false, record);
+    Measure(band, GetPixelCount(), {0, GetPixelCount()}, false, record);
     return record;
 }
 

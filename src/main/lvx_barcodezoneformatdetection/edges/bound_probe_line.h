@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <vector>
 
+#include "main/lvx_barcodezoneformatdetection/edges/pixel_path.h"
 #include "platform/base/ovlinesegment.h"
 #include "platform/base/ovpoint.h"
 #include "platform/imaging/ov_matrix.h"
@@ -11,6 +12,7 @@ namespace orvane::lvx {
 
 // The ink on one line beside an edge. Halves share the middle pixel of an odd number.
 struct NeighbourRecord {
+    static constexpr int kNoValue = 128;
     OVPoint_<int> start{-1, -1}, end{-1, -1};
     int ink = 0;
     int firstHalfInk = 0, secondHalfInk = 0;
@@ -21,7 +23,7 @@ struct NeighbourRecord {
     int runCount = 0;
     float meanRunLength = 0;
     std::vector<int> runLengths;  // when the probe collects runs
-    int firstValue = 128;         // of the first pixel inside the image, 128 = none
+    int firstValue = kNoValue;    // of the first pixel inside the image
 };
 
 // Where an edge candidate lies.
@@ -56,18 +58,21 @@ public:
     void Reset(const OVPoint_<int>& start, const OVPoint_<int>& end, uint32_t sideCode, int width,
                const OVMatrix* image, int unit);
 
-    void MarkNeeded(int index) { mNeeded[index] = true; }
+    void MarkNeeded(int index) {
+        if (mStates[index] == RecordState::kIdle) mStates[index] = RecordState::kNeeded;
+    }
     void ComputeNeededRecords();
     int GetRecordIndex(int offsetPixels);  // measured, and added when it is new
-    bool IsComputed(int index) const { return mComputed[index]; }
-    const NeighbourRecord& GetRecord(int index) const { return mRecords[index]; }
+    bool IsComputed(int index) const { return mStates[index] == RecordState::kComputed; }
+    // Empty before it is computed.
+    const NeighbourRecord& GetRecord(int index) const { return IsComputed(index) ? mRecords[index] : kEmptyRecord; }
     // Ink at a position when any of these lines has it there.
     NeighbourRecord MeasureBand(const std::vector<int>& indexes) const;
 
     int GetWidth() const { return mWidth; }            // units from the line to the outer measure
     int GetWidthIndex() const { return mWidthIndex; }  // its record
-    int GetPixelStep() const { return mPixelStep; }
-    int GetPixelCount() const { return static_cast<int>(mPixels.size()); }
+    int GetPixelStep() const { return mPath.GetStep(); }
+    int GetPixelCount() const { return mPath.GetCount(); }
     int GetFirstHalfLength() const { return GetPixelCount() / 2; }
     int GetSecondHalfLength() const { return GetPixelCount() - GetFirstHalfLength(); }
     int GetMiddleThirdLength() const { return GetPixelCount() - GetPixelCount() / 3 * 2; }
@@ -81,8 +86,10 @@ public:
     int fixedEnd = -1;                // end that already lies on the border: 0 start, 1 end, -1 none
 
 private:
+    enum class RecordState : uint8_t { kIdle, kNeeded, kComputed };
+    static inline const NeighbourRecord kEmptyRecord;
+
     void Init(uint32_t sideCode);
-    void Pixelate();
     void ComputeRecord(int index);
     bool IsInsideWithWidth(const OVPoint_<int>& point) const;
 
@@ -92,13 +99,11 @@ private:
     int mOutward = 1;   // sense of positive offsets on it
     double mSlope = 0;  // of the other axis against it
     int mWidth = 0, mWidthIndex = 9;
-    int mUnit = 1;  // pixels
-    int mPixelStep = 1;
-    std::vector<OVPoint_<int>> mPixels;
-    std::vector<uint8_t> mValues;  // of the pixels last read
-    std::vector<int> mOffsets;     // pixels
-    std::vector<NeighbourRecord> mRecords;
-    std::vector<bool> mNeeded, mComputed;
+    int mUnit = 1;              // pixels
+    PixelPath mPath;            // of the line itself, empty until the first record is computed
+    std::vector<int> mOffsets;  // pixels
+    std::vector<RecordState> mStates;
+    std::vector<NeighbourRecord> mRecords;  // some more may be left from earlier places
 };
 
 }  // namespace orvane::lvx

@@ -42,20 +42,6 @@ LVXOnedDecoderBase::LVXOnedDecoderBase(ScanSource source, const LinearRequest& r
     SeedUnitSequence();
 }
 
-void LVXOnedDecoderBase::SeedUnitSequence() {
-    int index = -1;
-    NewUnit(index).mLastElement = kFineRowLength;
-    mUnitSequence.assign(1, index);
-}
-
-void LVXOnedDecoderBase::ForgetEnds() {
-    for (int tag = 0; tag < 4; ++tag) {
-        mEnds[tag] = {};
-        mEnds[tag].position.tag = tag;
-        mMatchedEndUnits[tag] = -1;
-    }
-}
-
 OnedUnit& LVXOnedDecoderBase::NewUnit(int& index) {
     index = static_cast<int>(mUnits.size());
     OnedUnit& unit = mUnits.Add();

@@ -18,7 +18,7 @@ bool FindOnlyMiddleGuard(OnedFragmentContext& context, int first, int last, Oned
     pattern.mElementCount = kMiddleGuardElements;
     std::vector<OnedPattern>& matches = context.decoder->mWorkingLists.ends;
     matches.clear();
-    LVXIFragmentDecoder::MatchPatternAt(context, widths.data(), static_cast<int>(widths.size()), 0, pattern, matches,
+    LVXIFragmentDecoder::MatchPatternAt(context, {widths.data(), static_cast<int>(widths.size())}, 0, pattern, matches,
                                         2);
     if (matches.size() != 1) return false;
     guard = matches.front();

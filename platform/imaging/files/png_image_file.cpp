@@ -1,7 +1,9 @@
 #include <png.h>
 
 #include <algorithm>
+#include <array>
 #include <csetjmp>
+#include <cstdio>
 
 #include "platform/imaging/files/image_file.h"
 #include "platform/imaging/image_limits.h"
@@ -13,7 +15,15 @@ namespace {
 constexpr int64_t kMaxDeflateRatio = 1032;
 
 // Where a file ends too soon the last piece is lost, and in few bytes there may be many rows.
-constexpr size_t kBytesAtOnce = 128;
+constexpr size_t kBytesAtOnce = 128, kBytesOfWholeFile = 1 << 14;
+
+// Whether the file ends with the chunk that ends every picture.
+bool IsWhole(std::FILE* file) {
+    constexpr std::array<uint8_t, 12> kEnd = {0, 0, 0, 0, 'I', 'E', 'N', 'D', 0xAE, 0x42, 0x60, 0x82};
+    std::array<uint8_t, kEnd.size()> end;
+    return std::fseek(file, -static_cast<long>(end.size()), SEEK_END) == 0 &&
+           std::fread(end.data(), 1, end.size(), file) == end.size() && end == kEnd;
+}
 
 [[noreturn]] void LeaveDecoder(png_structp png, png_const_charp) { png_longjmp(png, 1); }
 void IgnoreWarning(png_structp, png_const_charp) {}
@@ -23,7 +33,7 @@ uint8_t LayOverWhite(int level, int alpha) { return static_cast<uint8_t>(255 - (
 // What must live outside the frame that an error of the library jumps over.
 class PngReader {
 public:
-    explicit PngReader(std::FILE* file) {
+    PngReader(std::FILE* file, size_t bytesAtOnce) : mBytesAtOnce(bytesAtOnce) {
         mPng = png_create_read_struct(PNG_LIBPNG_VER_STRING, nullptr, LeaveDecoder, IgnoreWarning);
         if (mPng) mInfo = png_create_info_struct(mPng);
         if (mInfo) png_init_io(mPng, file);
@@ -39,7 +49,7 @@ private:
         if (setjmp(png_jmpbuf(mPng))) return false;
         png_set_user_limits(mPng, kMaxImageSide, kMaxImageSide);
         png_set_chunk_malloc_max(mPng, kMaxPngChunk);
-        png_set_compression_buffer_size(mPng, kBytesAtOnce);
+        png_set_compression_buffer_size(mPng, mBytesAtOnce);
         png_read_info(mPng, mInfo);
         const int64_t width = png_get_image_width(mPng, mInfo), height = png_get_image_height(mPng, mInfo);
         if (static_cast<int64_t>(png_get_rowbytes(mPng, mInfo)) * height > kMaxDeflateRatio * fileSize) return false;
@@ -105,6 +115,7 @@ private:
 
     png_structp mPng = nullptr;
     png_infop mInfo = nullptr;
+    const size_t mBytesAtOnce;
     int mPasses = 1;
     int64_t mRowsRead = 0;
 };
@@ -115,8 +126,9 @@ public:
 
     bool DecodePage(int, ImagePage& page, int& orientation) override {
         orientation = 1;
+        const size_t bytesAtOnce = IsWhole(mFile.get()) ? kBytesOfWholeFile : kBytesAtOnce;
         std::rewind(mFile.get());
-        return PngReader(mFile.get()).Decode(mSize, page);
+        return PngReader(mFile.get(), bytesAtOnce).Decode(mSize, page);
     }
 
 private:

@@ -199,11 +199,11 @@ TEST(LinearDeblurUnit, CodesReachOutOfTheirZones) {
 }
 
 TEST(LinearDeblurUnit, TheUnitBesidePlainOnesTellsWhetherItFoundACode) {
-    Zone found(Draw(BF_EAN_13, 4, 0.7, 0)), other(Draw(BF_CODE_128, 4, 0.7, 0));
+    Zone found(Draw(BF_EAN_13, 4, 0.7, 0)), other(Draw(BF_ITF, 4, 0.5, 0));
     EXPECT_TRUE(found.Read(BF_EAN_13, DUT_EAN_UPC_DEBLUR));
     EXPECT_EQ(found.wrapper.grayImageRecords[0].second.elementVerdict, 1);
     EXPECT_FALSE(other.Read(BF_EAN_13, DUT_EAN_UPC_DEBLUR));
-    EXPECT_NE(other.wrapper.grayImageRecords[0].second.elementVerdict, 1);
+    EXPECT_EQ(other.wrapper.grayImageRecords[0].second.elementVerdict, 0);  // later modes needn't look again
 }
 
 TEST(LinearDeblurUnit, EnginesServeOneUnitAtATime) {

@@ -65,7 +65,7 @@ struct MultiThreadUnit {
 // What linear deblurring has tried for a group of deblur modes.
 struct CodeAreaGrayImgHistInfo {
     int eanUpcUnitBuilt = 0;
-    int elementVerdict = -1;  // of that unit: -1 none, 0 not deblurred, 1 elements settled
+    int elementVerdict = -1;  // of that unit: -1 nothing to try, 0 no such code, 1 elements settled
     OVRef<OVMatrix> image;
 };
 

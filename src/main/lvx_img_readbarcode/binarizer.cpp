@@ -156,16 +156,18 @@ struct BlockLevels {
 // The levels of each pixel column in a row of blocks: whole image rows are added up faster than blocks.
 class ColumnLevels {
 public:
-    ColumnLevels(const OVMatrix& image, const BlockGrid& grid, int blockRow)
-        : mSums(image.GetCols()), mDarkest(image.GetCols(), 255), mBrightest(image.GetCols()) {
-        const int top = grid.top(blockRow), width = image.GetCols();
-        int* const sums = mSums.data();
-        uint8_t *const darkest = mDarkest.data(), *const brightest = mBrightest.data();
-        for (int y = top; y < top + grid.blockHeight; y++) {
-            const uint8_t* row = image.ptr(y);
-            for (int x = 0; x < width; x++) sums[x] += row[x];
-            for (int x = 0; x < width; x++) darkest[x] = std::min(darkest[x], row[x]);
-            for (int x = 0; x < width; x++) brightest[x] = std::max(brightest[x], row[x]);
+    explicit ColumnLevels(int width) : mSums(width), mShortSums(width), mDarkest(width), mBrightest(width) {}
+
+    void Measure(const OVMatrix& image, const BlockGrid& grid, int blockRow) {
+        constexpr int kRowsOfShortSum = 256;
+        std::fill(mSums.begin(), mSums.end(), 0);
+        std::fill(mDarkest.begin(), mDarkest.end(), uint8_t(255));
+        std::fill(mBrightest.begin(), mBrightest.end(), uint8_t(0));
+        const int end = grid.top(blockRow) + grid.blockHeight;
+        for (int y = grid.top(blockRow); y < end;) {
+            std::fill(mShortSums.begin(), mShortSums.end(), uint16_t(0));
+            for (const int limit = std::min(end, y + kRowsOfShortSum); y < limit; y++) AddRow(image.ptr(y));
+            for (size_t x = 0; x < mSums.size(); x++) mSums[x] += mShortSums[x];
         }
     }
     BlockLevels MeasureBlock(int left, int width) const {
@@ -179,16 +181,29 @@ public:
     }
 
 private:
+    void AddRow(const uint8_t* row) {
+        const size_t width = mSums.size();
+        uint16_t* const sums = mShortSums.data();
+        uint8_t *const darkest = mDarkest.data(), *const brightest = mBrightest.data();
+        for (size_t x = 0; x < width; x++) {
+            sums[x] += row[x];
+            darkest[x] = std::min(darkest[x], row[x]);
+            brightest[x] = std::max(brightest[x], row[x]);
+        }
+    }
+
     std::vector<int> mSums;
+    std::vector<uint16_t> mShortSums;  // of rows that can't exceed them
     std::vector<uint8_t> mDarkest, mBrightest;
 };
 
 std::vector<int> CalculateBlackPoints(const OVMatrix& image, const BlockGrid& grid) {
     std::vector<int> points(size_t(grid.columns) * grid.rows);
+    ColumnLevels columns(image.GetCols());
     for (int row = 0; row < grid.rows; row++) {
         int* current = &points[size_t(row) * grid.columns];
         const int* above = current - grid.columns;
-        const ColumnLevels columns(image, grid, row);
+        columns.Measure(image, grid, row);
         for (int column = 0; column < grid.columns; column++) {
             const BlockLevels levels = columns.MeasureBlock(grid.left(column), grid.blockWidth);
             if (levels.brightest - levels.darkest > kMinDynamicRange) {
@@ -216,23 +231,39 @@ Range NeighbourRange(int index, int count) {
     return {middle - kNeighbours, middle + kNeighbours + 1};
 }
 
+// The mean of up to 25 grey levels from their sum, as a division gives it.
+class MeanOf {
+public:
+    explicit MeanOf(int count) : mReciprocal((1 << kBits) / count + 1) {}
+    int operator()(int sum) const { return sum * mReciprocal >> kBits; }
+
+private:
+    static constexpr int kBits = 20;
+    const int mReciprocal;
+};
+
 // The threshold of each pixel in a row of blocks. What two blocks share is black by either of them.
 void FillThresholds(const std::vector<int>& points, const BlockGrid& grid, int row, std::vector<int>& columnSums,
                     std::vector<uint8_t>& thresholds) {
-    std::fill(thresholds.begin(), thresholds.end(), uint8_t(0));
     const Range rows = NeighbourRange(row, grid.rows);
     columnSums.assign(grid.columns, 0);
     for (int y = rows.first; y < rows.end; y++) {
         const int* line = &points[size_t(y) * grid.columns];
         for (int column = 0; column < grid.columns; column++) columnSums[column] += line[column];
     }
+    Range columns = NeighbourRange(0, grid.columns);
+    int sum =
+        std::accumulate(&columnSums[columns.first], &columnSums[columns.first] + (columns.end - columns.first), 0);
+    const MeanOf mean((columns.end - columns.first) * (rows.end - rows.first));
     for (int column = 0; column < grid.columns; column++) {
-        const Range columns = NeighbourRange(column, grid.columns);
-        const int sum =
-            std::accumulate(&columnSums[columns.first], &columnSums[columns.first] + (columns.end - columns.first), 0);
-        const int threshold = sum / ((columns.end - columns.first) * (rows.end - rows.first));
-        uint8_t* block = &thresholds[grid.left(column)];
-        for (int x = 0; x < grid.blockWidth; x++) block[x] = std::max(block[x], uint8_t(threshold));
+        if (NeighbourRange(column, grid.columns).first > columns.first) {
+            sum += columnSums[columns.end++] - columnSums[columns.first++];
+        }
+        const uint8_t threshold = static_cast<uint8_t>(mean(sum));
+        const auto block = thresholds.begin() + grid.left(column);
+        const auto shared = thresholds.begin() + column * grid.size;  // the last block's part up to here
+        std::for_each(block, shared, [=](uint8_t& other) { other = std::max(other, threshold); });
+        std::fill(shared, block + grid.blockWidth, threshold);
     }
 }
 

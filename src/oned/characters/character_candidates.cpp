@@ -99,9 +99,8 @@ bool CheckStopPosition(const int* rankRow, const int* order, const int* modules,
     return false;
 }
 
-bool LVXIFragmentDecoder::FindStartCandidates(OnedFragmentContext& context, const int* edgeWidths, const int* widths,
-                                              int count, OnedUnit& unit, const void* symbologyData,
-                                              uint32_t symbologyMask) const {
+bool LVXIFragmentDecoder::FindStartCandidates(OnedFragmentContext& context, const CharacterWindow& window,
+                                              OnedUnit& unit) const {
     constexpr int kLeastScoreGap = 5;  // between the best of a whole Code 128 table and its rivals
     const OnedFragmentParams& params = *context.params;
     if (params.patternCount < 1) return false;
@@ -110,17 +109,14 @@ bool LVXIFragmentDecoder::FindStartCandidates(OnedFragmentContext& context, cons
     std::vector<OnedPattern>& candidates = context.decoder->mWorkingLists.characters;
     candidates.clear();
     bool useTable = false;
-    if (!MatchCharacterWindow(context, candidates, pattern, widths, edgeWidths, count, symbologyData, symbologyMask,
-                              useTable)) {
-        return false;
-    }
+    if (!MatchCharacterWindow(context, window, candidates, pattern, useTable)) return false;
     if (useTable) {
         if (!params.patternTable) return false;
         pattern.mElementCount = params.elementsPerPattern;
         for (int row = 0; row < params.patternCount; ++row) {
             pattern.mWidthTable = params.patternTable + static_cast<ptrdiff_t>(row) * params.elementsPerPattern;
             pattern.mSymbolValue = row;
-            AppendBestMatch(context, pattern, widths, edgeWidths, count, candidates);
+            AppendBestMatch(context, window, pattern, candidates);
         }
     }
     if (candidates.empty()) return false;
@@ -137,27 +133,25 @@ bool LVXIFragmentDecoder::FindStartCandidates(OnedFragmentContext& context, cons
     return true;
 }
 
-bool LVXIFragmentDecoder::AppendBestMatch(OnedFragmentContext& context, const OnedPattern& pattern, const int* widths,
-                                          const int* edgeWidths, int count, std::vector<OnedPattern>& candidates) {
+bool LVXIFragmentDecoder::AppendBestMatch(OnedFragmentContext& context, const ElementWidths& elements,
+                                          const OnedPattern& pattern, std::vector<OnedPattern>& candidates) {
     const size_t earlier = candidates.size();
-    const bool isMatched =
-        context.options->edgeMode
-            ? MatchPatternForward(context, widths, edgeWidths, count, 0, pattern, candidates, 2, false)
-            : MatchPatternAt(context, widths, count, 0, pattern, candidates, 2);
+    const bool isMatched = context.options->edgeMode
+                               ? MatchPatternForward(context, elements, 0, pattern, candidates, 2, false)
+                               : MatchPatternAt(context, elements, 0, pattern, candidates, 2);
     if (isMatched) candidates.erase(candidates.begin() + static_cast<ptrdiff_t>(earlier) + 1, candidates.end());
     return isMatched;
 }
 
 void LVXIFragmentDecoder::MatchCharacterLoosely(std::vector<OnedPattern>& patterns, OnedFragmentContext& context,
-                                                const Edges*, const int* widths, int count, int, const int*,
-                                                const float*, bool) const {
+                                                const int* widths, int, const int*, const float*) const {
     const OnedFragmentParams& params = *context.params;
     const int allowed = 2 * context.options->moduleWidth;
     const int present = patterns.empty() ? -1 : patterns.front().mSymbolValue;
-    count = std::min(count, params.elementsPerPattern);
+    const int count = params.elementsPerPattern;
     for (int row = 0; row < params.patternCount; ++row) {
         if (row == present) continue;
-        const int* modules = params.patternTable + static_cast<ptrdiff_t>(row) * params.elementsPerPattern;
+        const int* modules = params.patternTable + static_cast<ptrdiff_t>(row) * count;
         int difference = 0;
         bool isClose = true;
         for (int i = 0; i < count && isClose; ++i) {

@@ -189,8 +189,8 @@ private:
             if (element < GetElements().size()) widths[i] = GetElements()[element].finerLength;
         }
         const PairWidths pairWidths(EdgeView(*mContext.edges, mEdgesReversed), {best.mFirstElement, best.mLastElement});
-        mFragment.MatchCharacterLoosely(patterns, mContext, mContext.edges, widths, mContext.params->elementsPerPattern,
-                                        unit.mCandidates[0].mScore, excluded, pairWidths.values, mEdgesReversed);
+        mFragment.MatchCharacterLoosely(patterns, mContext, widths, unit.mCandidates[0].mScore, excluded,
+                                        pairWidths.values);
         SortPatternsByScore(patterns);
         const auto exact = std::find_if(patterns.begin(), patterns.end(), [&widths](const OnedPattern& pattern) {
             return std::equal(widths, widths + 6, pattern.mValues,
@@ -212,8 +212,7 @@ bool FindLooseCandidates(const LVXIFragmentDecoder& fragment, OnedFragmentContex
     constexpr int kNoneExcluded[3] = {-1, -1, -1};
     const PairWidths pairWidths(EdgeView(*context.edges, edgesReversed), window);
     std::vector<OnedPattern> patterns;
-    fragment.MatchCharacterLoosely(patterns, context, context.edges, widths, context.params->elementsPerPattern,
-                                   kLooseScore, kNoneExcluded, pairWidths.values, edgesReversed);
+    fragment.MatchCharacterLoosely(patterns, context, widths, kLooseScore, kNoneExcluded, pairWidths.values);
     if (patterns.empty()) return false;
     SortPatternsByScore(patterns);
     for (OnedPattern& pattern : patterns) {

@@ -189,12 +189,10 @@ bool LVXIFragmentDecoder::TakeEndPattern(const OnedFragmentContext& context, One
 bool LVXIFragmentDecoder::MatchFromEnd(OnedFragmentContext& context, const std::vector<int>& widths,
                                        const std::vector<int>& pairWidths, const OnedPattern& pattern,
                                        std::vector<OnedPattern>& patterns, bool atStart) {
-    const int count = static_cast<int>(widths.size());
-    const int start = atStart ? 0 : count - 1, step = atStart ? 2 : -2;  // a pattern starts with a bar
-    return context.options->edgeMode
-               ? MatchPatternForward(context, widths.data(), pairWidths.data(), count, start, pattern, patterns, step,
-                                     true)
-               : MatchPatternReverse(context, widths.data(), count, start, pattern, patterns, step);
+    const ElementWidths elements{widths.data(), static_cast<int>(widths.size()), pairWidths.data()};
+    const int start = atStart ? 0 : elements.count - 1, step = atStart ? 2 : -2;  // a pattern starts with a bar
+    return context.options->edgeMode ? MatchPatternForward(context, elements, start, pattern, patterns, step, true)
+                                     : MatchPatternReverse(context, elements, start, pattern, patterns, step);
 }
 
 void LVXIFragmentDecoder::FindGuardUnits(const Elements& elements, LVXOnedDecoderBase* decoder, int firstElement,

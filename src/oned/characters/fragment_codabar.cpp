@@ -62,19 +62,18 @@ class LVXCodaBarFragmentDecoder final : public LVXIFragmentDecoder {
 
     bool DecodeCharacterWindow(OnedFragmentContext& context, const int* edgeWidths, const int* widths, bool&, bool&,
                                int&, OnedUnit& unit, OnedUnit*) const override {
-        return FindStartCandidates(context, edgeWidths, widths, kElements, unit, nullptr, 0);
+        return FindStartCandidates(context, {{widths, kElements, edgeWidths}}, unit);
     }
 
-    bool MatchCharacterWindow(OnedFragmentContext& context, std::vector<OnedPattern>& candidates, OnedPattern& pattern,
-                              const int* widths, const int* edgeWidths, int count, const void*, uint32_t,
-                              bool&) const override {
-        const unsigned mask = FindWideElements(widths, context.options->narrowWidth);
+    bool MatchCharacterWindow(OnedFragmentContext& context, const CharacterWindow& window,
+                              std::vector<OnedPattern>& candidates, OnedPattern& pattern, bool&) const override {
+        const unsigned mask = FindWideElements(window.widths, context.options->narrowWidth);
         const int row = mask != 0 ? kPatterns.FindByElements(kWide, mask, kEndCharacters) : -1;
         if (row < 0) return false;
         pattern.mElementCount = kElements;
         pattern.mWidthTable = kPatterns.Row(row);
         pattern.mSymbolValue = row;
-        return AppendBestMatch(context, pattern, widths, edgeWidths, count, candidates);
+        return AppendBestMatch(context, window, pattern, candidates);
     }
 
     int SetCharacterOfValue(OnedPattern& pattern, int, bool, char) const override {

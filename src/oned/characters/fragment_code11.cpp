@@ -36,8 +36,8 @@ class LVXCode11FragmentDecoder final : public LVXIFragmentDecoder {
         pattern.mSymbolValue = atStart ? 10 : 8;
     }
 
-    bool MatchCharacterWindow(OnedFragmentContext&, std::vector<OnedPattern>&, OnedPattern&, const int*, const int*,
-                              int, const void*, uint32_t, bool&) const override {
+    bool MatchCharacterWindow(OnedFragmentContext&, const CharacterWindow&, std::vector<OnedPattern>&, OnedPattern&,
+                              bool&) const override {
         return false;
     }
 

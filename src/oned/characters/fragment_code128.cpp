@@ -161,31 +161,30 @@ class LVXCode128FragmentDecoder final : public LVXIFragmentDecoder {
         int order[kElements];
         ClusterElementWidths(widths, 3, 3, order);
         const unsigned key = MakeKey(widths, static_cast<float>(options.moduleWidth));
-        if (!FindStartCandidates(context, edgeWidths, widths, kElements, unit, order, key)) return false;
+        if (!FindStartCandidates(context, {{widths, kElements, edgeWidths}, order, key}, unit)) return false;
         for (OnedPattern& candidate : unit.mCandidates) {
             if (candidate.mScore != 0) candidate.mAuxFlags = options.moduleWidth;
         }
         return true;
     }
 
-    bool MatchCharacterWindow(OnedFragmentContext& context, std::vector<OnedPattern>& candidates, OnedPattern& pattern,
-                              const int* widths, const int* edgeWidths, int count, const void* symbologyData,
-                              uint32_t key, bool& useTable) const override {
+    bool MatchCharacterWindow(OnedFragmentContext& context, const CharacterWindow& window,
+                              std::vector<OnedPattern>& candidates, OnedPattern& pattern,
+                              bool& useTable) const override {
         constexpr int kSmallModule = 3;
-        if (JoinClasses(key) > kLargestJoinedKey) return false;
+        if (JoinClasses(window.key) > kLargestJoinedKey) return false;
         const bool isSmall = context.options->moduleWidth < kSmallModule;
         pattern.mElementCount = kElements;
         for (int row = 0; row < kCharacters; ++row) {
-            if (kKeys[row] != key) continue;
-            if (CheckStopPosition(kRanks.Row(row), static_cast<const int*>(symbologyData), kPatterns.Row(row),
-                                  isSmall)) {
+            if (kKeys[row] != window.key) continue;
+            if (CheckStopPosition(kRanks.Row(row), window.order, kPatterns.Row(row), isSmall)) {
                 continue;
             }
             pattern.mWidthTable = kPatterns.Row(row);
             pattern.mSymbolValue = row;
-            AppendBestMatch(context, pattern, widths, edgeWidths, count, candidates);
+            AppendBestMatch(context, window, pattern, candidates);
         }
-        if (!context.options->measureScale && !candidates.empty()) AddRivals(context, candidates, widths);
+        if (!context.options->measureScale && !candidates.empty()) AddRivals(context, candidates, window.widths);
         useTable = candidates.empty();
         return true;
     }
@@ -219,9 +218,8 @@ class LVXCode128FragmentDecoder final : public LVXIFragmentDecoder {
         return true;
     }
 
-    void MatchCharacterLoosely(std::vector<OnedPattern>& patterns, OnedFragmentContext& context, const Edges*,
-                               const int* widths, int, int score, const int excludedValues[3], const float tValues[5],
-                               bool) const override {
+    void MatchCharacterLoosely(std::vector<OnedPattern>& patterns, OnedFragmentContext& context, const int* widths,
+                               int score, const int excludedValues[3], const float tValues[5]) const override {
         const int moduleWidth = context.options->moduleWidth;
         const NearPatternRule rule{kPatterns.Describe(), moduleWidth, true};
         AppendNearPatterns(rule, widths, score, excludedValues, patterns);

@@ -113,7 +113,7 @@ void ConvertCode39ToCode32(const std::string& rawText, std::string& text, LVXOne
     digits.insert(0, 9 - digits.size(), '0');
     if (!HasCode32CheckDigit(digits)) return;
     text = "A" + digits;
-    ChangeDecodedFormat(decoder, BF_CODE_32);
+    decoder.ReadAs(BF_CODE_32);
 }
 
 class LVXCode39FragmentDecoder final : public LVXIFragmentDecoder {
@@ -136,20 +136,18 @@ class LVXCode39FragmentDecoder final : public LVXIFragmentDecoder {
                                int&, OnedUnit& unit, OnedUnit*) const override {
         int order[kElements];
         ClusterElementWidths(widths, 5, 4, order);
-        return FindStartCandidates(context, edgeWidths, widths, kElements, unit, order, 0);
+        return FindStartCandidates(context, {{widths, kElements, edgeWidths}, order}, unit);
     }
 
-    bool MatchCharacterWindow(OnedFragmentContext& context, std::vector<OnedPattern>& candidates, OnedPattern& pattern,
-                              const int* widths, const int* edgeWidths, int count, const void* symbologyData, uint32_t,
-                              bool&) const override {
-        const auto order = static_cast<const int*>(symbologyData);
-        const unsigned mask = WideElements(widths, order, context.options->narrowWidth).FindMask();
+    bool MatchCharacterWindow(OnedFragmentContext& context, const CharacterWindow& window,
+                              std::vector<OnedPattern>& candidates, OnedPattern& pattern, bool&) const override {
+        const unsigned mask = WideElements(window.widths, window.order, context.options->narrowWidth).FindMask();
         const int row = mask != 0 ? kPatterns.FindByElements(kWide, mask) : -1;
         if (row < 0) return false;
         pattern.mElementCount = kElements;
         pattern.mWidthTable = kPatterns.Row(row);
         pattern.mSymbolValue = row;
-        return AppendBestMatch(context, pattern, widths, edgeWidths, count, candidates);
+        return AppendBestMatch(context, window, pattern, candidates);
     }
 
     int SetCharacterOfValue(OnedPattern& pattern, int, bool isExtended, char pendingShift) const override {

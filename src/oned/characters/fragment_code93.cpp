@@ -81,24 +81,23 @@ class LVXCode93FragmentDecoder final : public LVXIFragmentDecoder {
         int order[kElements];
         ClusterElementWidths(widths, 3, 3, order);
         const unsigned key = MakeKey(widths, static_cast<float>(options.moduleWidth));
-        return FindStartCandidates(context, edgeWidths, widths, kElements, unit, order, key);
+        return FindStartCandidates(context, {{widths, kElements, edgeWidths}, order, key}, unit);
     }
 
-    bool MatchCharacterWindow(OnedFragmentContext& context, std::vector<OnedPattern>& candidates, OnedPattern& pattern,
-                              const int* widths, const int* edgeWidths, int count, const void* symbologyData,
-                              uint32_t key, bool& useTable) const override {
+    bool MatchCharacterWindow(OnedFragmentContext& context, const CharacterWindow& window,
+                              std::vector<OnedPattern>& candidates, OnedPattern& pattern,
+                              bool& useTable) const override {
         constexpr int kSmallModule = 3;
         const bool isSmall = context.options->moduleWidth < kSmallModule;
         pattern.mElementCount = kElements;
         for (int row = 0; row < kCharacters; ++row) {
-            if (!HasKey(row, key)) continue;
-            if (CheckStopPosition(kRanks.Row(row), static_cast<const int*>(symbologyData), kPatterns.Row(row),
-                                  isSmall)) {
+            if (!HasKey(row, window.key)) continue;
+            if (CheckStopPosition(kRanks.Row(row), window.order, kPatterns.Row(row), isSmall)) {
                 continue;
             }
             pattern.mWidthTable = kPatterns.Row(row);
             pattern.mSymbolValue = row;
-            AppendBestMatch(context, pattern, widths, edgeWidths, count, candidates);
+            AppendBestMatch(context, window, pattern, candidates);
         }
         useTable = candidates.empty();
         return true;

@@ -176,10 +176,11 @@ public:
         return true;
     }
 
-    bool MatchCharacterWindow(OnedFragmentContext& context, std::vector<OnedPattern>& candidates, OnedPattern& pattern,
-                              const int* widths, const int* edgeWidths, int count, const void*, uint32_t narrowMask,
+    bool MatchCharacterWindow(OnedFragmentContext& context, const CharacterWindow& window,
+                              std::vector<OnedPattern>& candidates, OnedPattern& pattern,
                               bool& useTable) const override {
         const bool hasBothSets = context.params->patternCount == kBothSets;
+        const unsigned narrowMask = window.key;
         bool isKnown = false;
         pattern.mElementCount = kElements;
         for (int row = 0; row < context.params->patternCount; ++row) {
@@ -187,16 +188,15 @@ public:
             isKnown = true;
             pattern.mWidthTable = kDigitPatterns[row];
             pattern.mSymbolValue = row;
-            AppendBestMatch(context, pattern, widths, edgeWidths, count, candidates);
+            AppendBestMatch(context, window, pattern, candidates);
         }
         if (!isKnown) return false;
         useTable = candidates.empty();
         return true;
     }
 
-    void MatchCharacterLoosely(std::vector<OnedPattern>& patterns, OnedFragmentContext& context, const Edges*,
-                               const int* widths, int, int score, const int excludedValues[3], const float*,
-                               bool) const override {
+    void MatchCharacterLoosely(std::vector<OnedPattern>& patterns, OnedFragmentContext& context, const int* widths,
+                               int score, const int excludedValues[3], const float*) const override {
         constexpr int kModuleTenths = 10;
         AppendNearPatterns({*context.params, kModuleTenths}, widths, score, excludedValues, patterns);
     }
@@ -219,7 +219,7 @@ private:
     // The unit only carries the candidates over: what it holds in the end is decided by the best of all.
     void TakeBetterCandidate(OnedFragmentContext& context, const int* edgeWidths, const int* widths,
                              unsigned narrowMask, OnedUnit& unit, OnedPattern& best) const {
-        if (!FindStartCandidates(context, edgeWidths, widths, kElements, unit, nullptr, narrowMask)) return;
+        if (!FindStartCandidates(context, {{widths, kElements, edgeWidths}, nullptr, narrowMask}, unit)) return;
         if (unit.mCandidates[0].mScore > best.mScore) best = unit.mCandidates[0];
         std::fill(std::begin(unit.mCandidates), std::end(unit.mCandidates), OnedPattern());
     }
@@ -242,7 +242,7 @@ bool LVXEanUpcFragmentDecoder::DecodeCharacters(LVXOnedDecoderBase* decoder, std
     if (lastDigit < 1) return false;
     if (decoder->mBarcodeFormat & BF_EAN_13) {
         if (reader.GetUnitCount() < kEan8Units) return false;
-        if (reader.GetUnitCount() == kEan8Units) ChangeDecodedFormat(*decoder, BF_EAN_8);
+        if (reader.GetUnitCount() == kEan8Units) decoder->ReadAs(BF_EAN_8);
     }
     const uint64_t format = decoder->mBarcodeFormat;
 
@@ -309,7 +309,7 @@ class LVXEanUpcAddOnFragmentDecoder final : public LVXEanUpcFragmentDecoder {
             for (int row = 0; row < kBothSets; ++row) {
                 pattern.mWidthTable = kDigitPatterns[row];
                 pattern.mSymbolValue = row;
-                MatchPatternAt(context, widths.data(), count, last, pattern, patterns, count);  // there alone
+                MatchPatternAt(context, {widths.data(), count}, last, pattern, patterns, count);  // there alone
             }
             return patterns.size() > earlier;
         }

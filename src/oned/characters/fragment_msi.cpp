@@ -49,8 +49,8 @@ class LVXMSICodeFragmentDecoder final : public LVXIFragmentDecoder {
         pattern.mSymbolValue = atStart ? 9 : 7;
     }
 
-    bool MatchCharacterWindow(OnedFragmentContext&, std::vector<OnedPattern>&, OnedPattern&, const int*, const int*,
-                              int, const void*, uint32_t, bool&) const override {
+    bool MatchCharacterWindow(OnedFragmentContext&, const CharacterWindow&, std::vector<OnedPattern>&, OnedPattern&,
+                              bool&) const override {
         return false;
     }
 

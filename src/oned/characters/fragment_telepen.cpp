@@ -83,8 +83,8 @@ class LVXTelepenFragmentDecoder final : public LVXIFragmentDecoder {
         pattern.mSymbolValue = atStart ? 13 : 10;
     }
 
-    bool MatchCharacterWindow(OnedFragmentContext&, std::vector<OnedPattern>&, OnedPattern&, const int*, const int*,
-                              int, const void*, uint32_t, bool&) const override {
+    bool MatchCharacterWindow(OnedFragmentContext&, const CharacterWindow&, std::vector<OnedPattern>&, OnedPattern&,
+                              bool&) const override {
         return false;
     }
 
@@ -142,9 +142,9 @@ class LVXTelepenFragmentDecoder final : public LVXIFragmentDecoder {
             std::string digits;
             if (ConvertToNumeric(text, digits)) {
                 text = digits;
-                ChangeDecodedFormat(*decoder, BF_TELEPEN_NUMERIC);
+                decoder->ReadAs(BF_TELEPEN_NUMERIC);
             } else if (formats & BF_TELEPEN) {
-                ChangeDecodedFormat(*decoder, BF_TELEPEN);
+                decoder->ReadAs(BF_TELEPEN);
             } else {
                 return false;
             }

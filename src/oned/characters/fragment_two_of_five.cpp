@@ -58,15 +58,14 @@ class LVXItfIndustrialFragmentDecoder final : public LVXIFragmentDecoder {
     bool FindDigit(OnedFragmentContext& context, const int* edgeWidths, const int* widths, OnedUnit& unit) const {
         int order[kElements];
         SortElementWidths(widths, kElements, order);
-        return FindStartCandidates(context, edgeWidths, widths, kElements, unit, order, 0);
+        return FindStartCandidates(context, {{widths, kElements, edgeWidths}, order}, unit);
     }
 
-    bool MatchCharacterWindow(OnedFragmentContext& context, std::vector<OnedPattern>& candidates, OnedPattern& pattern,
-                              const int* widths, const int* edgeWidths, int count, const void* symbologyData, uint32_t,
-                              bool&) const override {
+    bool MatchCharacterWindow(OnedFragmentContext& context, const CharacterWindow& window,
+                              std::vector<OnedPattern>& candidates, OnedPattern& pattern, bool&) const override {
         constexpr int kMeasured = 3;
         const OnedMatchOptions& options = *context.options;
-        const auto order = static_cast<const int*>(symbologyData);
+        const int *widths = window.widths, *order = window.order;
         const bool isClear = options.wideWidth >= kMeasured &&
                              2 * (widths[order[1]] - widths[order[2]]) > options.wideWidth - options.narrowWidth;
         const unsigned masks[] = {PairMask(order, 0, 1), PairMask(order, 0, 2), PairMask(order, 1, 2)};
@@ -75,7 +74,7 @@ class LVXItfIndustrialFragmentDecoder final : public LVXIFragmentDecoder {
             const int row = kPatterns.FindByElements(kWide, masks[i]);
             pattern.mWidthTable = kPatterns.Row(row);  // each pair of elements is a digit
             pattern.mSymbolValue = row;
-            AppendBestMatch(context, pattern, widths, edgeWidths, count, candidates);
+            AppendBestMatch(context, window, pattern, candidates);
         }
         return true;
     }
@@ -110,7 +109,7 @@ class LVXItfIndustrialFragmentDecoder final : public LVXIFragmentDecoder {
 
         if (!TakeEndPattern(context, pattern, atStart)) return false;
         const size_t earlier = patterns.size();
-        MatchPatternReverse(context, bars.data(), barCount, atStart ? 0 : barCount - 1, pattern, patterns,
+        MatchPatternReverse(context, {bars.data(), barCount}, atStart ? 0 : barCount - 1, pattern, patterns,
                             atStart ? 1 : -1);
         for (size_t i = earlier; i < patterns.size(); ++i) {
             OnedPattern& match = patterns[i];

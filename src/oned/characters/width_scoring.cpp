@@ -328,19 +328,23 @@ void SortPatternsByScore(std::vector<OnedPattern>& patterns, size_t from) {
     }
 }
 
-bool LVXIFragmentDecoder::MatchPatternAt(OnedFragmentContext& context, const int* widths, int count, int start,
+bool LVXIFragmentDecoder::MatchPatternAt(OnedFragmentContext& context, const ElementWidths& elements, int start,
                                          const OnedPattern& pattern, std::vector<OnedPattern>& patterns, int step) {
+    const int* widths = elements.widths;
     const auto scoreWindow = context.options->format == BF_CODE_128 ? NormalizeElementWidthsEx : NormalizeElementWidths;
-    return MatchWindows(pattern, count, start, step, patterns, [&](int index, int, int& matchScore, int& score) {
-        matchScore = score =
-            std::min(scoreWindow(context, widths + index, pattern.mElementCount, pattern.mWidthTable), kPerfectScore);
-        return score > 0;
-    });
+    return MatchWindows(
+        pattern, elements.count, start, step, patterns, [&](int index, int, int& matchScore, int& score) {
+            matchScore = score = std::min(
+                scoreWindow(context, widths + index, pattern.mElementCount, pattern.mWidthTable), kPerfectScore);
+            return score > 0;
+        });
 }
 
-bool LVXIFragmentDecoder::MatchPatternReverse(OnedFragmentContext& context, const int* widths, int count, int start,
+bool LVXIFragmentDecoder::MatchPatternReverse(OnedFragmentContext& context, const ElementWidths& elements, int start,
                                               const OnedPattern& pattern, std::vector<OnedPattern>& patterns,
                                               int step) {
+    const int* widths = elements.widths;
+    const int count = elements.count;
     const bool isCode128 = context.options->format == BF_CODE_128;
     if (isCode128 && context.options->edgeMode) return false;
     const auto scoreWindow = isCode128 ? NormalizeElementWidthsEx : NormalizeElementWidths;
@@ -363,9 +367,11 @@ bool LVXIFragmentDecoder::MatchPatternReverse(OnedFragmentContext& context, cons
     return isMatched;
 }
 
-bool LVXIFragmentDecoder::MatchPatternForward(OnedFragmentContext& context, const int* widths, const int* edgeWidths,
-                                              int count, int start, const OnedPattern& pattern,
-                                              std::vector<OnedPattern>& patterns, int step, bool decay) {
+bool LVXIFragmentDecoder::MatchPatternForward(OnedFragmentContext& context, const ElementWidths& elements, int start,
+                                              const OnedPattern& pattern, std::vector<OnedPattern>& patterns, int step,
+                                              bool decay) {
+    const int *widths = elements.widths, *edgeWidths = elements.edgeWidths;
+    const int count = elements.count;
     OnedMatchOptions& options = *context.options;
     const bool isCode128 = options.format == BF_CODE_128;
     if ((isCode128 && !options.edgeMode) || (options.edgeMode && !edgeWidths)) return false;

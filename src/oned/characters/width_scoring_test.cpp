@@ -107,7 +107,7 @@ TEST_F(Scoring, MatchesFarFromTheEndLoseScore) {
     guard.mSymbolValue = 7;
     std::vector<OnedPattern> patterns(1);
     const std::vector<int> widths{12, 9, 10, 30, 10, 10, 10};
-    ASSERT_TRUE(LVXIFragmentDecoder::MatchPatternReverse(context, widths.data(), 7, 0, guard, patterns, 2));
+    ASSERT_TRUE(LVXIFragmentDecoder::MatchPatternReverse(context, {widths.data(), 7}, 0, guard, patterns, 2));
     ASSERT_EQ(patterns.size(), 3u);  // the earlier one stays in front
     EXPECT_EQ(patterns[0].mScore, 0);
     EXPECT_EQ(patterns[1].mFirstElement, 0);

@@ -193,8 +193,8 @@ bool LVXDatabarFragmentDecoder::FindEndPatternUnits(OnedFragmentContext& context
     return true;
 }
 
-bool LVXDatabarFragmentDecoder::MatchCharacterWindow(OnedFragmentContext&, std::vector<OnedPattern>&, OnedPattern&,
-                                                     const int*, const int*, int, const void*, uint32_t, bool&) const {
+bool LVXDatabarFragmentDecoder::MatchCharacterWindow(OnedFragmentContext&, const CharacterWindow&,
+                                                     std::vector<OnedPattern>&, OnedPattern&, bool&) const {
     return false;
 }
 

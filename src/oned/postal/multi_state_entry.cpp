@@ -31,6 +31,7 @@ public:
         moduleWidth = FindMedianBar();
         if (moduleWidth <= 0) return {};
         if (const ResultRef result = DecodeKind(MSK_TWO_TRACK); result && result->getConfidence() > 0) return result;
+        if (!IsWanted(BF_POSTALCODE)) return {};
         if (IsOrdinaryBarcode() || Line(1).size() == 1 || Line(2).size() == 1) return {};
         const bool isUpperSteady = Count(0) == Count(1), isLowerSteady = Count(2) == Count(3);
         int kind = MSK_TWO_STATE;

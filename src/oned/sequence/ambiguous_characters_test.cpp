@@ -19,8 +19,8 @@ public:
                                OnedUnit*) const override {
         return false;
     }
-    bool MatchCharacterWindow(OnedFragmentContext&, std::vector<OnedPattern>&, OnedPattern&, const int*, const int*,
-                              int, const void*, uint32_t, bool&) const override {
+    bool MatchCharacterWindow(OnedFragmentContext&, const CharacterWindow&, std::vector<OnedPattern>&, OnedPattern&,
+                              bool&) const override {
         return false;
     }
     void FillFragmentParams(OnedFragmentParams&, int, int) const override {}

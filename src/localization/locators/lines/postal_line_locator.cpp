@@ -36,6 +36,7 @@ void KeepCodeOfSeed(std::vector<GroupMember>& group, int seed, float barLength) 
 // Where the next bar edges are sought: along the first vertex of an end line (1), its second (2) or its middle (0).
 struct LVXPostalCodeLineLocator::Band {
     int code;
+    int angle;  // of the end line
     OVQuadPoints quad;
     QuadCells covered;
     int gapLimit;
@@ -137,7 +138,7 @@ private:
             : code == 2 ? lower
                         : OV_LineSegmentEnhanced(middle(upper.GetStartPoint(), lower.GetEndPoint()),
                                                  middle(upper.GetEndPoint(), lower.GetStartPoint()));
-        Band band{code, {}, {}, 0};
+        Band band{code, along, {}, {}, 0};
         centre.TranslateBasedOnAngle(along, static_cast<int>(1.5 * tolerance));
         band.quad[0] = centre.GetStartPoint();
         band.quad[1] = centre.GetEndPoint();
@@ -186,10 +187,11 @@ private:
     bool TakeWhenAlike(int index, const Band& band, const GroupMember& end) {
         constexpr int kLeftSide = 3, kRightSide = 1;
         const OV_ContourLine &line = mLocator.Line(index), &endLine = mLocator.Line(end.index);
-        const int turn = std::abs(line.GetAngle(180) - endLine.GetAngle(180));
         const float length = line.GetRealLength(), endLength = endLine.GetRealLength();
-        if ((turn >= 13 && turn <= 167) || length <= 0.2f * endLength || length >= 5 * endLength) return false;
-        const bool looksAlong = LooksAlong(line.GetAngle(360), endLine.GetAngle(360));
+        if (length <= 0.2f * endLength || length >= 5 * endLength) return false;
+        const int angle = line.GetAngle(360), turn = std::abs(angle % 180 - band.angle % 180);
+        if (turn >= 13 && turn <= 167) return false;
+        const bool looksAlong = LooksAlong(angle, band.angle);
         int side = 0;
         OVPoint_<int> anchor = line.GetMidPoint();
         if (band.code != 0) {

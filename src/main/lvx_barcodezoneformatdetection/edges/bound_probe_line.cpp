@@ -172,6 +172,13 @@ int BdProbeLineWithNeighbour::GetRecordIndex(int offsetPixels) {
     return static_cast<int>(index);
 }
 
+OV_LineSegment BdProbeLineWithNeighbour::GetLineOfRecord(int offsetPixels) const {
+    OVPoint_<int> start = mFirst, end = mSecond;
+    start[mAxis] += offsetPixels * mOutward;
+    end[mAxis] += offsetPixels * mOutward;
+    return {start, end};
+}
+
 NeighbourRecord BdProbeLineWithNeighbour::MeasureBand(const std::vector<int>& indexes) const {
     PixelPath::Values band = {}, values;
     for (int index : indexes) {

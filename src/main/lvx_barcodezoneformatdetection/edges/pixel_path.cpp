@@ -7,17 +7,27 @@
 namespace orvane::lvx {
 
 void PixelPath::Draw(const OV_LineSegmentEnhanced& line, const OVMatrix& image) {
-    const int pixels = line.GetPixelLength();
+    const auto extentOf = [](const OV_LineSegment& l) { return l.GetEndPoint().Real() - l.GetStartPoint().Real(); };
+    const auto rowBytes = static_cast<std::ptrdiff_t>(image.GetStep());
+    const bool isMoved = !mPlaces.empty() && rowBytes == mRowBytes && extentOf(line) == extentOf(mLine);
     mLine = line;
+    if (!isMoved) {
+        mRowBytes = rowBytes;
+        FindPlaces(line);
+    }
+    mCount = static_cast<int>(mPlaces.size());
+    mLast = GetPixel(mCount - 1);
+}
+
+void PixelPath::FindPlaces(const OV_LineSegmentEnhanced& line) {
+    const int pixels = line.GetPixelLength();
     mLength = pixels - 1;
     mStep = pixels / kMostPixels + 1;
-    mCount = (pixels - 1) / mStep + 1;
-    mLast = GetPixel(mCount - 1);
-    mPlaces.resize(mCount);
+    mPlaces.resize((pixels - 1) / mStep + 1);
 
     // Each step goes on by whole pixels on both axes, and by one more on the shorter one when its rest is full.
     const OVPoint_<int>&start = line.GetStartPoint(), &end = line.GetEndPoint();
-    const std::ptrdiff_t units[2] = {1, static_cast<std::ptrdiff_t>(image.GetStep())};
+    const std::ptrdiff_t units[2] = {1, mRowBytes};
     const auto forward = [&](int axis) { return end[axis] < start[axis] ? -units[axis] : units[axis]; };
     const int longer = line.GetLineDirectionStatus(), shorter = 1 - longer;
     const int64_t fullRest = 2 * std::max<int64_t>(mLength, 1);

@@ -140,19 +140,20 @@ private:
 // The units that a window is decoded into. They are large: those of a window without a character leave their places to
 // others.
 struct NewUnits {
-    NewUnits(LVXOnedDecoderBase& decoder, bool isPair) : decoder(decoder), unitsBefore(decoder.mUnits.size()) {
+    NewUnits(LVXOnedDecoderBase& decoder, bool isPair)
+        : decoder(decoder), unitsBefore(static_cast<int>(decoder.mUnits.size())) {
         int index = -1;
         first = &decoder.NewUnit(index);
         if (isPair) second = &decoder.NewUnit(index);
     }
     ~NewUnits() {
-        if (!areKept) decoder.mUnits.KeepFirst(unitsBefore);
+        if (!areKept) decoder.mUnits.KeepOnly(-1, unitsBefore);
     }
     NewUnits(const NewUnits&) = delete;
     NewUnits& operator=(const NewUnits&) = delete;
 
     LVXOnedDecoderBase& decoder;
-    size_t unitsBefore;
+    int unitsBefore;
     OnedUnit *first = nullptr, *second = nullptr;
     bool areKept = false;
 };

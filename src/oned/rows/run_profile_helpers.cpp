@@ -133,36 +133,6 @@ void RebuildDataBarWidths(int moduleWidth, const int widths[5], int ideal[5]) {
 
 }  // namespace
 
-void GetFormatModuleThreshold(int modules, int moduleWidth, int* tolerance, int* weight) {
-    *tolerance = GetModuleTolerance(modules, moduleWidth);
-    switch (modules) {
-        case 1:
-            *weight = 5;
-            break;
-        case 2:
-            *weight = 6;
-            break;
-        case 3:
-            *weight = 7;
-            break;
-        case 10:
-            *weight = 8;
-            break;
-        case 15:
-            *weight = 9;
-            break;
-        case 20:
-            *weight = 10;
-            break;
-        case 25:
-            *weight = 12;
-            break;
-        case 30:
-            *weight = 14;
-            break;
-    }
-}
-
 int DataBarWidthHelper(int moduleWidth, const int widths[5], const int modules[5]) {
     if (moduleWidth <= 0) return 0;
     int tolerance = 0, weight = 0;

@@ -17,7 +17,15 @@ inline int GetModuleTolerance(int modules, int moduleWidth) {
 }
 
 // The same, and the eighths of that error that count. The weight is left as it was where the count has none of its own.
-void GetFormatModuleThreshold(int modules, int moduleWidth, int* tolerance, int* weight);
+inline void GetFormatModuleThreshold(int modules, int moduleWidth, int* tolerance, int* weight) {
+    *tolerance = GetModuleTolerance(modules, moduleWidth);
+    if (modules >= 1 && modules <= 3) {
+        *weight = 4 + modules;
+    } else if (modules >= 10 && modules <= 30 && modules % 5 == 0) {
+        constexpr int kLongWeights[] = {8, 9, 10, 12, 14};
+        *weight = kLongWeights[modules / 5 - 2];
+    }
+}
 
 // GS1 DataBar finders: five run widths against five module counts. A match fills the pattern's mValues, mScore,
 // mMatchScore, mAuxValue (finder) and mAuxFlags (module width).

@@ -156,14 +156,21 @@ bool FinderBlockSearch::FindBullseye(int32_t hole, CodeConnBlock& out) const {
         return std::abs(circularity - 1) <= kTolerance + kRounding / std::max(radiusOf(contour), 2.0);
     };
     double radius = 0;
-    int circles = 0;
-    for (int32_t contour = hole; contour != kNone && circles < kCircles; contour = mScene.borders[contour].parent) {
-        const double step = radiusOf(contour) - radius, meanStep = circles == 0 ? step : radius / circles;
-        if (step < 0.55 * meanStep - kRoundingPixels || step > 1.6 * meanStep + kRoundingPixels) break;
-        if (!AreConcentric(hole, contour, std::max(1.5, 0.5 * meanStep)) || !isRound(contour)) break;
-        radius += step;
-        ++circles;
-    }
+    const auto countCircles = [&](const auto& hasShape) {
+        radius = 0;
+        int count = 0;
+        for (int32_t contour = hole; contour != kNone && count < kCircles; contour = mScene.borders[contour].parent) {
+            const double step = radiusOf(contour) - radius, meanStep = count == 0 ? step : radius / count;
+            if (step < 0.55 * meanStep - kRoundingPixels || step > 1.6 * meanStep + kRoundingPixels) break;
+            if (!AreConcentric(hole, contour, std::max(1.5, 0.5 * meanStep)) || !hasShape(contour)) break;
+            radius += step;
+            ++count;
+        }
+        return count;
+    };
+    // To look at the shape takes far longer than everything else.
+    if (countCircles([](int32_t) { return true; }) < kLeastCircles) return false;
+    const int circles = countCircles(isRound);
     if (circles < kLeastCircles) return false;
 
     out.contourIndex = hole;

@@ -209,15 +209,11 @@ bool OVMatrix::Invert() {
 
 bool OVMatrix::IsBinary() const {
     if (mType != k8U || empty()) return false;
-    constexpr int kBlock = 256;
     for (int row = 0; row < mRows; ++row) {
         const uint8_t* pixels = ptr(row);
-        for (int start = 0; start < mColumns; start += kBlock) {
-            const int end = std::min(start + kBlock, mColumns);
-            uint8_t bits = 0;  // 255 turns into 0, and 0 into 1
-            for (int x = start; x < end; ++x) bits |= static_cast<uint8_t>(pixels[x] + 1);
-            if (bits > 1) return false;
-        }
+        uint8_t bits = 0;  // 255 turns into 0, and 0 into 1
+        for (int x = 0; x < mColumns; ++x) bits |= static_cast<uint8_t>(pixels[x] + 1);
+        if (bits > 1) return false;
     }
     return true;
 }

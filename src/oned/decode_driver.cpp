@@ -14,9 +14,9 @@ constexpr uint64_t kWithAddOnSearch = kEanUpcFormats | BF_TWO_DIGIT_ADD_ON;
 void ChooseRowFormat(LVXOnedDecoderBase& decoder) {
     if (decoder.mBarcodeFormat & BF_CODE_39_EXTENDED) {
         decoder.mExtendedCode39 = true;
-        decoder.mBarcodeFormat = BF_CODE_39;
+        decoder.ReadAs(BF_CODE_39);
     } else if (decoder.mBarcodeFormat & BF_CODE_32) {
-        decoder.mBarcodeFormat = BF_CODE_39;
+        decoder.ReadAs(BF_CODE_39);
     }
 }
 
@@ -38,7 +38,7 @@ public:
                 const OVRef<matrixcore::Result> result = RunPass(isReversed);
                 if (result) return result;
                 if (mFormat & BF_GS1_DATABAR) mDecoder.AssembleSegments(isReversed);
-                mDecoder.mBarcodeFormat = mFormat;  // a text may have changed it
+                mDecoder.ReadAs(mFormat);  // a text may have changed it
             }
             if (mFormat & kWithAddOnSearch) break;
         }
@@ -71,7 +71,6 @@ private:
 OVRef<matrixcore::Result> LVXOnedDecoderBase::Decode(const unsigned directions[2], float factor) {
     if (!mSource.image || mSource.image->empty() || !mFragmentDecoder) return {};
     mScoreFactor = factor;
-    if (mHints && !(mHints->formats & BF_NONSTANDARD_BARCODE)) mBarcodeFormat = mHints->formats;
     RefreshMinQuietZoneWidth();
     ChooseRowFormat(*this);
     FillFragmentParams();

@@ -3,8 +3,8 @@
 #include <string>
 #include <vector>
 
+#include "oned/characters/score_adjustment.h"
 #include "oned/oned_decoder_base.h"
-#include "oned/results/score_adjustment.h"
 
 namespace orvane::lvx {
 namespace {
@@ -45,9 +45,7 @@ TEST(DecodeDriver, PassesGetLooser) {
              {"segments of a failed pass", BF_GS1_DATABAR_EXPANDED, {0, 2}, false, "forward 100; segments; "},
          }) {
         PassRecorder decoder;
-        DecodeHints hints;
-        hints.formats = c.format;
-        decoder.mHints = &hints;
+        decoder.ReadAs(c.format);
         decoder.mSource.image = MakeOVRefOfObject<OVMatrix>(10, 10, OVMatrix::k8U);
         decoder.mFragmentDecoder = SelectFragmentDecoder(BF_CODE_128);
         decoder.mNoStartStop = c.mayLackEnds;
@@ -82,9 +80,7 @@ TEST(DecodeDriver, TheFirstTextEndsThePasses) {
 TEST(DecodeDriver, ExtendedAndBase32TextsAreReadAsCode39) {
     for (uint64_t format : {BF_CODE_39_EXTENDED, BF_CODE_32}) {
         PassRecorder decoder;
-        DecodeHints hints;
-        hints.formats = format;
-        decoder.mHints = &hints;
+        decoder.ReadAs(format);
         decoder.mSource.image = MakeOVRefOfObject<OVMatrix>(10, 10, OVMatrix::k8U);
         decoder.mFragmentDecoder = SelectFragmentDecoder(format);
         const unsigned forward[] = {0, 2};

@@ -24,8 +24,7 @@ const LVX_BarcodeFormatSpecification* FindIn(const std::vector<LVX_BarcodeFormat
 void LVXOnedDecoderBase::Reset(bool keepWidthSamples) {
     mRows.clear();
     mUnits.clear();
-    if (!keepWidthSamples) mWidths = {};
-    mWidths.isBanded = false;
+    mWidths.BeginPass(keepWidthSamples);
     SeedUnitSequence();
     ForgetEnds();
 }

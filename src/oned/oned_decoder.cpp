@@ -70,11 +70,6 @@ bool HasPlausibleWidths(const LVXOnedDecoderBase& decoder) {
 
 }  // namespace
 
-void LVXOnedDecoder::Reset(bool keepWidthSamples) {
-    LVXOnedDecoderBase::Reset(keepWidthSamples);
-    mCachedUnit = -1;
-}
-
 void LVXOnedDecoder::FinishRowCollection(const OnedPositionRecord&, const OnedPositionRecord&, bool) {}
 
 OVRef<matrixcore::Result> LVXOnedDecoder::DecodePass(bool reverse, bool keepRows) {

@@ -11,6 +11,7 @@ namespace orvane::lvx {
 namespace {
 
 constexpr int kMostSamples = 512;  // roughly; longer lines are sampled in steps
+constexpr int kUnsureDivisor = 5;  // a line that doesn't part dark from light all along counts less
 
 }  // namespace
 
@@ -23,94 +24,161 @@ BoundaryLineScorer::BoundaryLineScorer(const OVMatrix& image, const BoundaryStri
       mThreshold(threshold),
       mContrast(contrast) {
     const auto& [axes, alongFrom, alongTo, acrossFrom, acrossTo] = strip;
-    mSums.resize(size_t(mSampleCount + 1) * size_t(std::max(acrossTo - acrossFrom + 1, 0)));
+    const size_t places = size_t(std::max(acrossTo - acrossFrom + 1, 0));
+    mAcrossStride = axes.along == 0 ? size_t(mSampleCount) + 1 : 1;
+    mSampleStride = axes.along == 0 ? 1 : places;
+    if (mSampleCount == 0 || places == 0) return;
+    mSteps.resize((size_t(mSampleCount) + 1) * places);
+    if (mContrast == Contrast::kOnePixel) {
+        mLightBefore.resize(mSteps.size());
+        mLightAfter.resize(mSteps.size());
+    }
     const int reach = mContrast == Contrast::kSummed ? std::max(width, 1) : 1;
-    const bool isInside = alongFrom >= 0 && alongTo < axes.ExtentAlong(image) && acrossFrom >= reach &&
-                          acrossTo + reach < axes.ExtentAcross(image);
-    if (mSampleCount > 0 && acrossFrom <= acrossTo && isInside) {
-        SumInside(image, strip, reach);
+    BoundaryStrip inside = strip;
+    inside.acrossFrom = std::max(acrossFrom, reach);
+    inside.acrossTo = std::min(acrossTo, axes.ExtentAcross(image) - 1 - reach);
+    if (alongFrom < 0 || alongTo >= axes.ExtentAlong(image) || inside.acrossFrom > inside.acrossTo) {
+        SumAtBorder(image, strip, width);
         return;
     }
-    Sums* row = mSums.data();
-    for (int across = acrossFrom; across <= acrossTo; ++across, row += mSampleCount + 1) {
-        Sums sums;  // not read back from the list, which a processor is slow at right after it was written
-        for (int i = 0; i < mSampleCount; ++i) {
-            AddSample(sums, image, axes, alongFrom + i * mStep, across, width);
-            row[i + 1] = sums;
-        }
-    }
+    SumAtBorder(image, {axes, alongFrom, alongTo, acrossFrom, inside.acrossFrom - 1}, width);
+    SumAtBorder(image, {axes, alongFrom, alongTo, inside.acrossTo + 1, acrossTo}, width);
+    SumContrastInside(image, inside, reach);
+    if (mContrast == Contrast::kSummed) return;
+    SumInside(mLightBefore, image, inside,
+              [=](const uint8_t* sample, std::ptrdiff_t across) { return int(sample[-across] > threshold); });
+    SumInside(mLightAfter, image, inside,
+              [=](const uint8_t* sample, std::ptrdiff_t across) { return int(sample[across] > threshold); });
 }
 
-// Where the whole strip lies in the image, no sample needs a check.
-void BoundaryLineScorer::SumInside(const OVMatrix& image, const BoundaryStrip& strip, int reach) {
+// Well inside the image no sample needs a check, and neighbours in the image are added together.
+template <class ValueOf>
+void BoundaryLineScorer::SumInside(Sums& sums, const OVMatrix& image, const BoundaryStrip& strip,
+                                   const ValueOf& valueOf) const {
     const auto rowStep = static_cast<std::ptrdiff_t>(image.GetStep());
-    const std::ptrdiff_t along = strip.axes.along == 0 ? 1 : rowStep, across = strip.axes.along == 0 ? rowStep : 1;
-    const uint8_t* const pixels = image.ptr(0);
-    Sums* row = mSums.data();
-    for (int place = strip.acrossFrom; place <= strip.acrossTo; ++place, row += mSampleCount + 1) {
-        Sums sums;
+    const int places = strip.acrossTo - strip.acrossFrom + 1;
+    if (strip.axes.along == 1) {
         for (int i = 0; i < mSampleCount; ++i) {
-            const uint8_t* const sample = pixels + place * across + (strip.alongFrom + i * mStep) * along;
-            sums.lightBefore += sample[-across] > mThreshold;
-            sums.lightAfter += sample[across] > mThreshold;
-            for (int k = 1; k <= reach; ++k) sums.contrast += sample[k * across] - sample[-k * across];
-            row[i + 1] = sums;
+            const uint8_t* const samples = image.ptr(strip.alongFrom + i * mStep) + strip.acrossFrom;
+            const int* const before = sums.data() + IndexOf(strip.acrossFrom, i);
+            int* const row = sums.data() + IndexOf(strip.acrossFrom, i + 1);
+            for (int place = 0; place < places; ++place) row[place] = before[place] + valueOf(samples + place, 1);
+        }
+        return;
+    }
+    for (int place = 0; place < places; ++place) {
+        const uint8_t* const samples = image.ptr(strip.acrossFrom + place) + strip.alongFrom;
+        int* const row = sums.data() + IndexOf(strip.acrossFrom + place, 0);
+        if (mStep == 1) {
+            for (int i = 0; i < mSampleCount; ++i) row[i + 1] = valueOf(samples + i, rowStep);
+        } else {
+            for (int i = 0; i < mSampleCount; ++i) row[i + 1] = valueOf(samples + i * mStep, rowStep);
+        }
+        int sum = 0;  // not read back from the list, which a processor is slow at right after it was written
+        for (int i = 1; i <= mSampleCount; ++i) row[i] = sum += row[i];
+    }
+}
+
+void BoundaryLineScorer::SumContrastInside(const OVMatrix& image, const BoundaryStrip& strip, int reach) {
+    const auto stepAt = [](const uint8_t* sample, std::ptrdiff_t distance) {
+        return sample[distance] - sample[-distance];
+    };
+    switch (reach) {
+        case 1:
+            return SumInside(mSteps, image, strip, stepAt);
+        case 2:
+            return SumInside(mSteps, image, strip, [=](const uint8_t* sample, std::ptrdiff_t across) {
+                return stepAt(sample, across) + stepAt(sample, 2 * across);
+            });
+        case 3:
+            return SumInside(mSteps, image, strip, [=](const uint8_t* sample, std::ptrdiff_t across) {
+                return stepAt(sample, across) + stepAt(sample, 2 * across) + stepAt(sample, 3 * across);
+            });
+        default:
+            return SumInside(mSteps, image, strip, [=](const uint8_t* sample, std::ptrdiff_t across) {
+                int sum = 0;
+                for (int k = 1; k <= reach; ++k) sum += stepAt(sample, k * across);
+                return sum;
+            });
+    }
+}
+
+void BoundaryLineScorer::SumAtBorder(const OVMatrix& image, const BoundaryStrip& strip, int width) {
+    for (int across = strip.acrossFrom; across <= strip.acrossTo; ++across) {
+        int steps = 0, lightBefore = 0, lightAfter = 0;
+        for (int i = 0; i < mSampleCount; ++i) {
+            const auto addLevelAt = [&](int place, int& level) {
+                const OVPoint_<int> point = strip.axes.PointAt(strip.alongFrom + i * mStep, place);
+                if (!image.isValidPoint(point)) return false;
+                level += image.ptr(point.y)[point.x];
+                return true;
+            };
+            int before = 0, after = 0;
+            const bool hasBefore = addLevelAt(across - 1, before), hasAfter = addLevelAt(across + 1, after);
+            lightBefore += !hasBefore || before > mThreshold;
+            lightAfter += !hasAfter || after > mThreshold;
+            if (hasBefore && hasAfter) {
+                for (int k = 2; mContrast == Contrast::kSummed && k <= width; ++k) {
+                    addLevelAt(across - k, before);
+                    addLevelAt(across + k, after);
+                }
+                steps += after - before;
+            }
+            const size_t index = IndexOf(across, i + 1);
+            mSteps[index] = steps;
+            if (mContrast == Contrast::kSummed) continue;
+            mLightBefore[index] = lightBefore;
+            mLightAfter[index] = lightAfter;
         }
     }
 }
 
-void BoundaryLineScorer::AddSample(Sums& sums, const OVMatrix& image, const BoundaryAxes& axes, int along, int across,
-                                   int width) const {
-    const auto addLevelAt = [&](int place, int& level) {
-        const OVPoint_<int> point = axes.PointAt(along, place);
-        if (!image.isValidPoint(point)) return false;
-        level += image.ptr(point.y)[point.x];
-        return true;
-    };
-    int before = 0, after = 0;
-    const bool hasBefore = addLevelAt(across - 1, before), hasAfter = addLevelAt(across + 1, after);
-    sums.lightBefore += !hasBefore || before > mThreshold;
-    sums.lightAfter += !hasAfter || after > mThreshold;
-    if (!hasBefore || !hasAfter) return;
-    for (int k = 2; mContrast == Contrast::kSummed && k <= width; ++k) {
-        addLevelAt(across - k, before);
-        addLevelAt(across + k, after);
+template <class Visit>
+void BoundaryLineScorer::VisitStretches(int acrossAtFrom, int acrossAtTo, const Visit& visit) const {
+    const int rise = std::abs(acrossAtTo - acrossAtFrom), direction = acrossAtTo < acrossAtFrom ? -1 : 1;
+    int from = 0;
+    if (rise > 0) {
+        // A stretch ends where the line is half a pixel farther, at the rounded up (k + 1/2) length / (step rise).
+        const int divisor = 2 * mStep * rise;
+        const int samples = 2 * mLength / divisor, rest = 2 * mLength % divisor;
+        int end = (mLength + divisor - 1) / divisor, endRest = (mLength + divisor - 1) % divisor;
+        for (int k = 0; k < rise && from < mSampleCount; ++k) {
+            const int to = std::min(end, mSampleCount);
+            visit(acrossAtFrom + k * direction, from, to);
+            from = to;
+            end += samples;
+            endRest += rest;
+            if (endRest >= divisor) {
+                endRest -= divisor;
+                ++end;
+            }
+        }
     }
-    sums.contrast += after - before;
-}
-
-BoundaryLineScorer::Sums BoundaryLineScorer::SumBetween(int across, int from, int to) const {
-    if (from >= to) return {};
-    const Sums* row = mSums.data() + size_t(across - mAcrossFrom) * size_t(mSampleCount + 1);
-    const Sums &first = row[from], &last = row[to];
-    return {last.contrast - first.contrast, last.lightBefore - first.lightBefore, last.lightAfter - first.lightAfter};
+    if (from < mSampleCount) visit(acrossAtTo, from, mSampleCount);
 }
 
 int64_t BoundaryLineScorer::Score(int acrossAtFrom, int acrossAtTo, bool lightAtLargerCoordinate,
                                   bool isLenient) const {
     if (mSampleCount == 0) return std::numeric_limits<int>::min();
-    const int rise = std::abs(acrossAtTo - acrossAtFrom), direction = acrossAtTo < acrossAtFrom ? -1 : 1;
-    const int middle = (mLength + 2 * mStep - 1) / (2 * mStep);  // first sample of the second half
     int64_t contrast = 0;
-    int darkSideLight[2] = {}, lightSideLight[2] = {};  // samples of each half that are light on that side
-    // The line stays on one across value for a stretch, then goes on to the next.
-    for (int k = 0, from = 0; k <= rise && from < mSampleCount; ++k) {
-        const int64_t stretchEnd =
-            k == rise ? mSampleCount : (int64_t{mLength} * (2 * k + 1) + 2 * mStep * rise - 1) / (2 * mStep * rise);
-        const int to = int(std::min<int64_t>(stretchEnd, mSampleCount));
-        const int across = acrossAtFrom + k * direction;
-        for (int half = 0; half < 2; ++half) {
-            const Sums sums = half == 0 ? SumBetween(across, from, std::min(to, middle))
-                                        : SumBetween(across, std::max(from, middle), to);
-            contrast += sums.contrast;
-            darkSideLight[half] += lightAtLargerCoordinate ? sums.lightBefore : sums.lightAfter;
-            lightSideLight[half] += lightAtLargerCoordinate ? sums.lightAfter : sums.lightBefore;
-        }
-        from = to;
+    if (mContrast == Contrast::kSummed) {
+        VisitStretches(acrossAtFrom, acrossAtTo,
+                       [&](int across, int from, int to) { contrast += SumBetween(mSteps, across, from, to); });
+        return contrast / kUnsureDivisor;
     }
-    constexpr int kUnsureDivisor = 5;  // a line that doesn't part dark from light all along counts less
-    if (mContrast == Contrast::kSummed) return contrast / kUnsureDivisor;
 
+    const int middle = (mLength + 2 * mStep - 1) / (2 * mStep);  // first sample of the second half
+    int darkSideLight[2] = {}, lightSideLight[2] = {};           // samples of each half that are light on that side
+    const Sums& darkSideSums = lightAtLargerCoordinate ? mLightBefore : mLightAfter;
+    const Sums& lightSideSums = lightAtLargerCoordinate ? mLightAfter : mLightBefore;
+    VisitStretches(acrossAtFrom, acrossAtTo, [&](int across, int from, int to) {
+        contrast += SumBetween(mSteps, across, from, to);
+        const int split = std::clamp(middle, from, to);
+        darkSideLight[0] += SumBetween(darkSideSums, across, from, split);
+        darkSideLight[1] += SumBetween(darkSideSums, across, split, to);
+        lightSideLight[0] += SumBetween(lightSideSums, across, from, split);
+        lightSideLight[1] += SumBetween(lightSideSums, across, split, to);
+    });
     const int mostDarkSide = isLenient ? 7 : 2, mostDarkDifference = isLenient ? 3 : 1;  // tenths of the samples
     const int lightSide = lightSideLight[0] + lightSideLight[1], darkSide = darkSideLight[0] + darkSideLight[1];
     const bool partsDarkFromLight =

@@ -43,13 +43,21 @@ public:
 
 private:
     // Of all samples of a row up to a place, so that a stretch of a line costs two look-ups.
-    struct Sums {
-        int contrast = 0;
-        int lightBefore = 0, lightAfter = 0;  // samples; outside the image counts as light
-    };
-    void SumInside(const OVMatrix& image, const BoundaryStrip& strip, int reach);
-    void AddSample(Sums& sums, const OVMatrix& image, const BoundaryAxes& axes, int along, int across, int width) const;
-    Sums SumBetween(int across, int from, int to) const;
+    using Sums = std::vector<int>;
+
+    template <class ValueOf>
+    void SumInside(Sums& sums, const OVMatrix& image, const BoundaryStrip& strip, const ValueOf& valueOf) const;
+    void SumContrastInside(const OVMatrix& image, const BoundaryStrip& strip, int reach);
+    void SumAtBorder(const OVMatrix& image, const BoundaryStrip& strip, int width);
+    // Calls visit(across, from, to) for each stretch of samples that a line spends on one across value.
+    template <class Visit>
+    void VisitStretches(int acrossAtFrom, int acrossAtTo, const Visit& visit) const;
+    size_t IndexOf(int across, int sample) const {
+        return size_t(across - mAcrossFrom) * mAcrossStride + size_t(sample) * mSampleStride;
+    }
+    int SumBetween(const Sums& sums, int across, int from, int to) const {
+        return sums[IndexOf(across, to)] - sums[IndexOf(across, from)];
+    }
 
     int mLength;
     int mStep;
@@ -57,7 +65,9 @@ private:
     int mAcrossFrom;
     int mThreshold;
     Contrast mContrast;
-    std::vector<Sums> mSums;  // a row for each across value, one entry longer than the samples
+    size_t mAcrossStride, mSampleStride;  // as the pixels lie in the image
+    Sums mSteps;
+    Sums mLightBefore, mLightAfter;  // samples; outside the image counts as light; for one pixel's contrast only
 };
 
 }  // namespace orvane::lvx

@@ -32,6 +32,18 @@ void KeepMiddle(int& from, int& to) {
     to = MathUtils::round(float(from + 3 * to) * 0.25f);
 }
 
+struct PixelSpan {  // end exclusive
+    int GetLength() const { return std::max(end - begin, 0); }
+    int begin, end;
+};
+
+// The pixels of a module between two grid lines that count, as far as the image has them.
+PixelSpan SpanBetween(int line, int nextLine, int extent) {
+    int from = line + 1, to = nextLine;
+    if (to - from > 5) KeepMiddle(from, to);
+    return {std::max(from, 0), std::min(to, extent)};
+}
+
 struct CellWindow {  // ends exclusive
     int top, bottom, left, right;
 
@@ -144,18 +156,40 @@ ImageModuleInfo::ImageModuleInfo(const OVMatrix& greyImage, const GridBlockMap& 
 }
 
 void ImageModuleInfo::SampleModuleGreyValues(const GridBlockMap* blocks) {
+    if (!blocks) return SampleBetweenLines();
     for (int row = 0; row < mCounts[0]; ++row) {
         for (int column = 0; column < mCounts[1]; ++column) {
-            CellWindow window;
-            if (blocks) {
-                const PixelRect cell = blocks->GetModuleCellBounds(row, column);
-                window = {cell.top, cell.bottom, cell.left, cell.right};
-            } else {
-                const size_t y = size_t(row), x = size_t(column);
-                window = {mLines[0][y] + 1, mLines[0][y + 1], mLines[1][x] + 1, mLines[1][x + 1]};
-            }
+            const PixelRect cell = blocks->GetModuleCellBounds(row, column);
+            CellWindow window = {cell.top, cell.bottom, cell.left, cell.right};
             window.KeepMiddleOfLargeCell();
             ModuleAt(row, column).grey = uint8_t(window.MeanIn(*mGreyImage));
+        }
+    }
+}
+
+// All modules of a row share their pixel rows, which are added up first.
+void ImageModuleInfo::SampleBetweenLines() {
+    if (mModules.empty()) return;
+    std::vector<PixelSpan> columns;
+    for (size_t i = 0; i < size_t(mCounts[1]); ++i) {
+        columns.push_back(SpanBetween(mLines[1][i], mLines[1][i + 1], mGreyImage->GetCols()));
+    }
+    std::vector<int> sums(size_t(mGreyImage->GetCols()));
+    for (int row = 0; row < mCounts[0]; ++row) {
+        const PixelSpan rows = SpanBetween(mLines[0][size_t(row)], mLines[0][size_t(row) + 1], mGreyImage->GetRows());
+        std::fill(sums.begin(), sums.end(), 0);
+        for (int y = rows.begin; y < rows.end; ++y) {
+            const uint8_t* const pixels = mGreyImage->ptr(y);
+            int* const rowSums = sums.data();
+            const size_t width = sums.size();
+            for (size_t x = 0; x < width; ++x) rowSums[x] += pixels[x];
+        }
+        for (int column = 0; column < mCounts[1]; ++column) {
+            const PixelSpan& span = columns[size_t(column)];
+            const int area = rows.GetLength() * span.GetLength();
+            int sum = 0;
+            for (int x = span.begin; x < span.end; ++x) sum += sums[size_t(x)];
+            ModuleAt(row, column).grey = uint8_t(area > 0 ? sum / area : 0);
         }
     }
 }
@@ -464,9 +498,17 @@ void ImageModuleInfo::SharpenModuleValues() {
         for (int column = 0; column < mCounts[1]; ++column) {
             const int grey = GetGreyValue(row, column);
             int value = 9 * grey;
-            for (const auto& offset : kNeighbours) {
-                const int y = row + offset[0], x = column + offset[1];
-                value -= Contains(y, x) ? GetGreyValue(y, x) : MeasureBesideGrid(y, x, grey);
+            if (row > 0 && column > 0 && row + 1 < mCounts[0] && column + 1 < mCounts[1]) {
+                value += grey;  // is subtracted with its neighbours
+                for (int y = row - 1; y <= row + 1; ++y) {
+                    const Module* const left = &ModuleAt(y, column - 1);
+                    value -= left[0].grey + left[1].grey + left[2].grey;
+                }
+            } else {
+                for (const auto& offset : kNeighbours) {
+                    const int y = row + offset[0], x = column + offset[1];
+                    value -= Contains(y, x) ? GetGreyValue(y, x) : MeasureBesideGrid(y, x, grey);
+                }
             }
             sharpened.push_back(uint8_t(std::clamp(value, 0, 255)));
         }

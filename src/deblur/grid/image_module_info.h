@@ -77,7 +77,8 @@ private:
     template <class Visit>
     void VisitNeighbours(int row, int column, Visit visit) const;
 
-    void SampleModuleGreyValues(const GridBlockMap* blocks);
+    void SampleModuleGreyValues(const GridBlockMap* blocks);  // null = one block
+    void SampleBetweenLines();
     void MarkFinderPattern(int firstRow, int firstColumn);
     void Mark(int row, int column, bool isDark) {
         if (Contains(row, column)) ModuleAt(row, column).status = isDark ? MCS_DARK : MCS_LIGHT;

@@ -27,13 +27,33 @@ float ModuleSizeFrom(const ProfilePositions& positions) {
     return twoSided > 3 * narrow || twoSided > 20 ? twoSided : narrow;
 }
 
-void AddGreyRow(const uint8_t* row, int from, int to, std::vector<int>& sums) {
-    for (int x = from; x <= to; ++x) sums[size_t(x - from)] += row[x];
+// Adds up what valueOf(pixel) gives in each column. Narrow sums first: that way more columns are added at a time.
+template <class ValueOf>
+void SumColumns(const OVMatrix& image, int firstRow, int lastRow, int firstColumn, std::vector<int>& sums,
+                const ValueOf& valueOf) {
+    constexpr int kMostRows = 257;  // of bytes fit into a narrow sum
+    std::vector<uint16_t> part(sums.size());
+    for (int begin = firstRow; begin <= lastRow; begin += kMostRows) {
+        std::fill(part.begin(), part.end(), uint16_t(0));
+        for (int y = begin; y <= std::min(lastRow, begin + kMostRows - 1); ++y) {
+            const uint8_t* const row = image.ptr(y) + firstColumn;
+            uint16_t* const partSums = part.data();
+            const size_t columns = part.size();
+            for (size_t x = 0; x < columns; ++x) partSums[x] = uint16_t(partSums[x] + valueOf(row + x));
+        }
+        for (size_t x = 0; x < sums.size(); ++x) sums[x] += part[x];
+    }
 }
 
 int SumRow(const uint8_t* row, int from, int to) {
     int sum = 0;
     for (int x = from; x <= to; ++x) sum += row[x];
+    return sum;
+}
+
+int SumStepsBetween(const uint8_t* above, const uint8_t* below, int from, int to) {
+    int sum = 0;
+    for (int x = from; x <= to; ++x) sum += std::abs(above[x] - below[x]);
     return sum;
 }
 
@@ -83,24 +103,20 @@ void RegionOfInterest1D::SumLines(const OVMatrix& greyImage) {
 
     if (isDownRows) {
         for (int y = mFirstCoordinate; y <= last; ++y) {
-            int& sum = mProfile[size_t(y - mFirstCoordinate)];
-            if (!isGradient) {
-                sum = SumRow(greyImage.ptr(y), mCrossStart, mCrossEnd);
-                continue;
-            }
-            const uint8_t *above = greyImage.ptr(y - 1), *below = greyImage.ptr(y + 1);
-            for (int x = mCrossStart; x <= mCrossEnd; ++x) sum += std::abs(above[x] - below[x]);
+            mProfile[size_t(y - mFirstCoordinate)] =
+                isGradient ? SumStepsBetween(greyImage.ptr(y - 1), greyImage.ptr(y + 1), mCrossStart, mCrossEnd)
+                           : SumRow(greyImage.ptr(y), mCrossStart, mCrossEnd);
         }
         return;
     }
-    for (int y = mCrossStart; y <= mCrossEnd; ++y) {
-        const uint8_t* row = greyImage.ptr(y);
-        if (!isGradient) {
-            AddGreyRow(row, mFirstCoordinate, last, mProfile);
-            continue;
-        }
-        int* sums = mProfile.data();
-        for (int x = mFirstCoordinate; x <= last; ++x) *sums++ += std::abs(row[x - 1] - row[x + 1]);
+    if (isGradient) {
+        SumColumns(greyImage, mCrossStart, mCrossEnd, mFirstCoordinate, mProfile, [](const uint8_t* pixel) {
+            const uint8_t before = pixel[-1], behind = pixel[1];
+            return uint8_t(std::max(before, behind) - std::min(before, behind));
+        });
+    } else {
+        SumColumns(greyImage, mCrossStart, mCrossEnd, mFirstCoordinate, mProfile,
+                   [](const uint8_t* pixel) { return *pixel; });
     }
 }
 

@@ -70,10 +70,12 @@ DataMatrixSizeQuery DeblurDataMatrix::QueryFor(const std::array<float, 2>& estim
 bool DeblurDataMatrix::Run() {
     constexpr int kLeastSide = 10;
     if (!OverlapsImage(mCodeRect, mSourceImage) || !PrepareWorkImage() || IsTimeUp()) return false;
-    ReadByOrdinarySampler();
+    const OVRef<OVMatrix> binary = Binarized(*mWorkImage);
+    if (!binary) return false;
+    ReadByOrdinarySampler(binary);
     if (mResult) return true;
-    if (IsTimeUp() || !MeasureModuleSizes()) return false;
-    const bool areMeasured = NodesAreBorders() && MeasureTimingPatterns(mModuleSizes);
+    if (IsTimeUp() || !MeasureModuleSizes(*binary)) return false;
+    const bool areMeasured = NodesAreBorders() && MeasureTimingPatterns(*binary, mModuleSizes);
     if (!RectifyCodeRegion(BFG_DATAMATRIX, &mModuleSizes)) return false;
     mCodeRect = ClampedToImage(mCodeRect);
     if (GetExtent(0) < kLeastSide || GetExtent(1) < kLeastSide || !EstimateModuleSizes(areMeasured)) return false;
@@ -110,9 +112,7 @@ bool DeblurDataMatrix::PrepareWorkImage() {
     return true;
 }
 
-void DeblurDataMatrix::ReadByOrdinarySampler() {
-    const OVRef<OVMatrix> binary = Binarized(*mWorkImage);
-    if (!binary) return;
+void DeblurDataMatrix::ReadByOrdinarySampler(const OVRef<OVMatrix>& binary) {
     LVX_CodeArea area(binary->GetCols(), binary->GetRows());
     const auto [top, bottom, left, right] = mCodeRect;
     area.SetVertices({{{left, top}, {right, top}, {right, bottom}, {left, bottom}}});
@@ -129,10 +129,8 @@ void DeblurDataMatrix::ReadByOrdinarySampler() {
     mOrdinaryConfidence = -1;
 }
 
-bool DeblurDataMatrix::MeasureModuleSizes() {
-    const OVRef<OVMatrix> binary = Binarized(*mWorkImage);
-    if (!binary) return false;
-    mModuleSizes = EstimateModulePitchFromRunLengths(*binary);
+bool DeblurDataMatrix::MeasureModuleSizes(const OVMatrix& binary) {
+    mModuleSizes = EstimateModulePitchFromRunLengths(binary);
     if (!(mModuleSizes[0] > 0) || !(mModuleSizes[1] > 0)) return false;
     if (4 * mModuleSizes[0] > float(GetExtent(0)) || 4 * mModuleSizes[1] > float(GetExtent(1))) {
         mModuleSizes = {mModuleSize, mModuleSize};
@@ -142,10 +140,8 @@ bool DeblurDataMatrix::MeasureModuleSizes() {
 }
 
 // Along the top and the right side, half a module inside.
-bool DeblurDataMatrix::MeasureTimingPatterns(ModuleSizes& sizes) const {
+bool DeblurDataMatrix::MeasureTimingPatterns(const OVMatrix& binary, ModuleSizes& sizes) const {
     constexpr int kLeastScore = 80, kNearHint = 4;
-    const OVRef<OVMatrix> binary = Binarized(*mWorkImage);
-    if (!binary) return false;
     const auto [top, bottom, left, right] = mCodeRect;
     // By axis: the right side counts rows, the top columns.
     OV_LineSegmentEnhanced sides[2] = {{{right, top}, {right, bottom}}, {{left, top}, {right, top}}};
@@ -153,7 +149,7 @@ bool DeblurDataMatrix::MeasureTimingPatterns(ModuleSizes& sizes) const {
     ModuleSizes widths;
     for (size_t axis = 0; axis < 2; ++axis) {
         sides[axis].TranslateBasedOnDirection(LSTD_RIGHT, MathUtils::round(sizes[1 - axis] / 2));
-        const OV_BinaryImageProbeLine probe({binary.get(), sides[axis]}, 0);
+        const OV_BinaryImageProbeLine probe({&binary, sides[axis]}, 0);
         const int leastWidth = std::max(int(sizes[axis] / 4), 1);
         std::vector<int> runs;
         for (const SegmentInfo& run : probe.GetSegmentInfoVector()) {

@@ -23,9 +23,9 @@ private:
 
     bool PrepareWorkImage();
     // The sampler of sharp codes has another chance on a fresh binary image.
-    void ReadByOrdinarySampler();
-    bool MeasureModuleSizes();
-    bool MeasureTimingPatterns(ModuleSizes& sizes) const;
+    void ReadByOrdinarySampler(const OVRef<OVMatrix>& binary);
+    bool MeasureModuleSizes(const OVMatrix& binary);
+    bool MeasureTimingPatterns(const OVMatrix& binary, ModuleSizes& sizes) const;
     bool EstimateModuleSizes(bool areMeasured);
 
     bool ReadWithHint(const ModuleCounts& hint);

@@ -78,7 +78,7 @@ void DecodeStackedOmnidirectional(OVRef<matrixcore::Result>& out, Sequence& sequ
             return !units.empty();
         });
         if (!areAllRead) continue;
-        decoder.mUnitSequence = sequence;
+        decoder.JoinRowSequences({sequence});
         if (ReadSymbol(decoder, out)) return;
     }
 }
@@ -105,7 +105,7 @@ public:
 
     bool Read(bool isFirstReversed, Sequence& sequence, OVRef<matrixcore::Result>& out) {
         if (mRead.size() < 2 || !Chain(isFirstReversed, sequence)) return false;
-        mDecoder.mUnitSequence = sequence;
+        mDecoder.JoinRowSequences({sequence});
         mDecoder.RefineVotedSequence();
         return ReadSymbol(mDecoder, out);
     }

@@ -103,17 +103,34 @@ struct KeyEquation {
     OVRef<GenericGFPoly> omega;  // error evaluator
 };
 
+// False when the remainder is no smaller than the divisor. Long division in place: nothing is allocated on the way.
 bool DivideStep(const GenericGF* field, const OVRef<GenericGFPoly>& divisor, OVRef<GenericGFPoly>& remainder,
                 OVRef<GenericGFPoly>& quotient) {
-    quotient = BuildConstant(field, 0);
-    const int leadingInverse = Inverse(*field, Coefficient(*divisor, Degree(*divisor)));
-    while (Degree(*remainder) >= Degree(*divisor) && !IsZero(*remainder)) {
-        const int degree = Degree(*remainder) - Degree(*divisor);
-        const int scale = Multiply(*field, Coefficient(*remainder, Degree(*remainder)), leadingInverse);
-        quotient = quotient->addOrSubtract(BuildMonomial(field, degree, scale));
-        remainder = remainder->addOrSubtract(divisor->multiplyByMonomial(degree, scale));
+    const int divisorDegree = Degree(*divisor), quotientDegree = Degree(*remainder) - divisorDegree;
+    if (quotientDegree < 0) {
+        quotient = BuildConstant(field, 0);
+        return true;
     }
-    return Degree(*remainder) < Degree(*divisor);
+    const int* const terms = divisor->coefficients->data();
+    const int leadingInverse = Inverse(*field, terms[0]);
+    std::vector<int> rest(remainder->coefficients->data(),
+                          remainder->coefficients->data() + remainder->coefficients->size());
+    const auto factors = MakeOVRefOfObject<OVArray<int>>(quotientDegree + 1);
+    for (int i = 0; i <= quotientDegree; ++i) {
+        const int factor = Multiply(*field, rest[i], leadingInverse);
+        (*factors)[i] = factor;
+        if (factor == 0) continue;
+        for (int k = 1; k <= divisorDegree; ++k) rest[i + k] ^= Multiply(*field, terms[k], factor);
+    }
+    quotient = MakeOVRefOfObject<GenericGFPoly>(field, OVRef<OVArray<int>>(factors));
+    if (divisorDegree == 0) {
+        remainder = BuildConstant(field, 0);
+        return false;
+    }
+    auto left = MakeOVRefOfObject<OVArray<int>>(divisorDegree);
+    std::copy(rest.end() - divisorDegree, rest.end(), left->data());
+    remainder = MakeOVRefOfObject<GenericGFPoly>(field, std::move(left));
+    return true;
 }
 
 // Extended Euclidean algorithm on x^twoS and the syndromes.
@@ -137,14 +154,18 @@ bool SolveKeyEquation(const GenericGF* field, const OVRef<GenericGFPoly>& syndro
     return true;
 }
 
-bool FindErrorLocations(const GenericGF* field, const GenericGFPoly& sigma, int twoS, std::vector<int>& locations) {
+// An error beyond the word's end can't be mended, so only the word's own places are looked at.
+bool FindErrorLocations(const GenericGF* field, const GenericGFPoly& sigma, int twoS, size_t wordSize,
+                        std::vector<int>& locations) {
     const int errorCount = Degree(sigma);
     if (errorCount == 1) {
         locations = {Coefficient(sigma, 1)};
         return true;
     }
-    for (int i = 1; i < field->size && static_cast<int>(locations.size()) < errorCount; ++i) {
-        if (sigma.evaluateAt(i) == 0) locations.push_back(Inverse(*field, i));
+    const int places = static_cast<int>(std::min(wordSize, static_cast<size_t>(field->size - 1)));
+    for (int i = 0; i < places && static_cast<int>(locations.size()) < errorCount; ++i) {
+        const int location = field->expTable[i];
+        if (sigma.evaluateAt(Inverse(*field, location)) == 0) locations.push_back(location);
     }
     if (static_cast<int>(locations.size()) != errorCount) return false;
     // An odd number of check words lets one error more through than they can tell apart.
@@ -265,7 +286,7 @@ bool ReedSolomonDecoder::decode(OVRef<OVArray<int>> received, int twoS, int* err
     std::vector<int> locations;
     const auto syndromePoly = MakeOVRefOfObject<GenericGFPoly>(field, std::move(syndromes));
     if (!SolveKeyEquation(field, syndromePoly, twoS, equation)) return false;
-    if (!FindErrorLocations(field, *equation.sigma, twoS, locations)) return false;
+    if (!FindErrorLocations(field, *equation.sigma, twoS, word.size(), locations)) return false;
     const std::vector<int> magnitudes = FindErrorMagnitudes(field, *equation.omega, locations);
     if (magnitudes.size() != locations.size()) return false;
 

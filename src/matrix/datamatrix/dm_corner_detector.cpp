@@ -6,6 +6,7 @@
 #include "main/lvx_img_readbarcode/qr/white_rectangle.h"
 #include "matrix/datamatrix/dm_run_helpers.h"
 #include "matrix/datamatrix/dm_sizes.h"
+#include "pipeline/corner_measures.h"
 #include "platform/base/mathutils.h"
 
 namespace orvane::lvx {
@@ -144,7 +145,12 @@ Points DetectDataMatrixCorners(const DMSampler& sampler, int& columns, int& rows
 OVRef<LVXSamplerResult> BuildDataMatrixSamplerResult(DMSampler& sampler, const LVX_CodeArea& codeArea) {
     int columns = 0, rows = 0;
     const Points corners = DetectDataMatrixCorners(sampler, columns, rows, codeArea);
+    // Corners that were given may be moved later, and then others are detected.
+    sampler.areCornersDetected = sampler.cornerList.empty();
+    sampler.detectedCorners.reset();
     if (corners.empty()) return {};
+    sampler.detectedCorners = {
+        {ToPixel(*corners[0]), ToPixel(*corners[1]), ToPixel(*corners[2]), ToPixel(*corners[3])}, columns, rows};
     const OVRef<OVMatrix> transform =
         sampler.CreateTransform(corners[0], corners[1], corners[2], corners[3], columns, rows);
     return MakeDataMatrixSamplerResult(corners, transform, columns, rows);

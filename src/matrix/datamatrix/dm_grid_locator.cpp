@@ -29,15 +29,10 @@ struct RegionLayout {
     int regionWidth, regionHeight;  // modules, borders included
 };
 
-struct StartingCorners {
-    std::array<OVPoint_<int>, 4> points;  // top left, top right, bottom left, bottom right
-    int columns = 0, rows = 0;
-};
-
 // Without a symbol in sight the code area's own corners have to do.
-std::optional<StartingCorners> FindStartingCorners(const DMSampler& sampler, const LVX_CodeArea& codeArea,
-                                                   const OVRef<LVXSamplerResult>& prior) {
-    StartingCorners corners;
+std::optional<DataMatrixCorners> FindStartingCorners(const DMSampler& sampler, const LVX_CodeArea& codeArea,
+                                                     const OVRef<LVXSamplerResult>& prior) {
+    DataMatrixCorners corners;
     Points found;
     if (prior) {
         found = prior->GetCornerPoints();
@@ -45,6 +40,8 @@ std::optional<StartingCorners> FindStartingCorners(const DMSampler& sampler, con
         std::swap(found[2], found[3]);
         corners.columns = prior->GetModuleColumns();
         corners.rows = prior->GetModuleRows();
+    } else if (sampler.areCornersDetected) {
+        if (sampler.detectedCorners) return sampler.detectedCorners;
     } else {
         found = DetectDataMatrixCorners(sampler, corners.columns, corners.rows, codeArea);
     }
@@ -153,7 +150,7 @@ private:
 
 OVRef<LVXSamplerResult> LocateDataMatrixGrid(DMSampler& sampler, const LVX_CodeArea& codeArea,
                                              const OVRef<LVXSamplerResult>& prior) {
-    std::optional<StartingCorners> start = FindStartingCorners(sampler, codeArea, prior);
+    std::optional<DataMatrixCorners> start = FindStartingCorners(sampler, codeArea, prior);
     if (!start || sampler.IsStopped()) return {};
     if (!SnapToDataMatrixSize(codeArea.sizeSettings.get(), start->columns, start->rows)) return {};
     const std::optional<RegionLayout> layout = LayOutRegions(start->columns, start->rows);

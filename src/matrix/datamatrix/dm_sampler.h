@@ -1,10 +1,18 @@
 #pragma once
 
+#include <array>
+#include <optional>
+
 #include "main/lvx_img_readbarcode/module_sampler.h"
 #include "main/lvx_img_readbarcode/sampler_result.h"
 #include "pipeline/decode_hints.h"
 
 namespace orvane::lvx {
+
+struct DataMatrixCorners {
+    std::array<OVPoint_<int>, 4> points;  // top left, top right, bottom left, bottom right
+    int columns = 0, rows = 0;
+};
 
 // Images and settings of one attempt at a DataMatrix symbol.
 class DMSampler : public LVXBarocdeModuleSampler {
@@ -20,6 +28,8 @@ public:
     const OVContourImg* context;
     bool isEcc000To140;                   // odd, square sizes
     LVXSamplerResult::Points cornerList;  // found earlier: top left, top right, bottom left, bottom right
+    bool areCornersDetected = false;      // the symbol has been looked for
+    std::optional<DataMatrixCorners> detectedCorners;
 };
 
 // From the corners top left, top right, bottom left, bottom right; the result keeps them clockwise.

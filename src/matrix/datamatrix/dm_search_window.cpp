@@ -14,7 +14,8 @@ namespace {
 struct SideLines {
     const uint8_t* first;
     ptrdiff_t nextLine, nextPixel;
-    uint8_t At(int line, int position) const { return first[line * nextLine + position * nextPixel]; }
+    const uint8_t* PixelAt(int line, int position) const { return first + line * nextLine + position * nextPixel; }
+    uint8_t At(int line, int position) const { return *PixelAt(line, position); }
 };
 
 struct SideSearch {
@@ -34,18 +35,21 @@ struct LineRuns {
 
 // Counts the ink of a line and collects its runs, without those of the corners.
 void MeasureLine(const SideLines& lines, const SideSearch& side, int line, LineRuns& out) {
-    out.ink = 0;
     out.runs.clear();
-    int runStart = side.begin;
-    for (int x = side.begin; x <= side.end; ++x) {
-        const uint8_t pixel = lines.At(line, x);
-        out.ink += pixel == kInk;
-        if (x == side.begin || pixel == lines.At(line, x - 1)) continue;
+    int runStart = side.begin, ink = 0;
+    const uint8_t* place = lines.PixelAt(line, side.begin);
+    uint8_t colour = *place;
+    for (int x = side.begin; x <= side.end; ++x, place += lines.nextPixel) {
+        const uint8_t pixel = *place;
+        ink += pixel == kInk;
+        if (pixel == colour) continue;
+        colour = pixel;
         const bool isInner = x > side.innerBegin && x <= side.innerEnd;
         const bool isLast = x > side.innerEnd && runStart >= side.innerBegin && runStart <= side.innerEnd;
         if (isInner || isLast) out.runs.push_back(x - runStart);
         runStart = x;
     }
+    out.ink = ink;
 }
 
 // Just outside the last line with regular modules, or the quiet line where there is none.

@@ -113,7 +113,7 @@ void ConvertCode39ToCode32(const std::string& rawText, std::string& text, LVXOne
     digits.insert(0, 9 - digits.size(), '0');
     if (!HasCode32CheckDigit(digits)) return;
     text = "A" + digits;
-    ChangeDecodedFormat(decoder, BF_CODE_32);
+    decoder.ReadAs(BF_CODE_32);
 }
 
 class LVXCode39FragmentDecoder final : public LVXIFragmentDecoder {

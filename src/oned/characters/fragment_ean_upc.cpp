@@ -242,7 +242,7 @@ bool LVXEanUpcFragmentDecoder::DecodeCharacters(LVXOnedDecoderBase* decoder, std
     if (lastDigit < 1) return false;
     if (decoder->mBarcodeFormat & BF_EAN_13) {
         if (reader.GetUnitCount() < kEan8Units) return false;
-        if (reader.GetUnitCount() == kEan8Units) ChangeDecodedFormat(*decoder, BF_EAN_8);
+        if (reader.GetUnitCount() == kEan8Units) decoder->ReadAs(BF_EAN_8);
     }
     const uint64_t format = decoder->mBarcodeFormat;
 

@@ -142,9 +142,9 @@ class LVXTelepenFragmentDecoder final : public LVXIFragmentDecoder {
             std::string digits;
             if (ConvertToNumeric(text, digits)) {
                 text = digits;
-                ChangeDecodedFormat(*decoder, BF_TELEPEN_NUMERIC);
+                decoder->ReadAs(BF_TELEPEN_NUMERIC);
             } else if (formats & BF_TELEPEN) {
-                ChangeDecodedFormat(*decoder, BF_TELEPEN);
+                decoder->ReadAs(BF_TELEPEN);
             } else {
                 return false;
             }

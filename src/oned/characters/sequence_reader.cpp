@@ -59,9 +59,4 @@ bool IsReadAsPrinted(const LVXOnedDecoderBase& decoder) {
     return decoder.mSource.area && !decoder.mSource.area->deblurredArea;
 }
 
-void ChangeDecodedFormat(LVXOnedDecoderBase& decoder, uint64_t format) {
-    decoder.mBarcodeFormat = format;
-    for (const OVRef<LVXOnedRowDecoder>& row : decoder.mScanRows) row->mFormat = format;
-}
-
 }  // namespace orvane::lvx

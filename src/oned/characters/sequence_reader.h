@@ -54,7 +54,4 @@ float FactorOfCheckedText(const SequenceReader& reader);
 // Scores gain a little on a zone as it was printed, and not on one that a network sharpened.
 bool IsReadAsPrinted(const LVXOnedDecoderBase& decoder);
 
-// The text tells that the symbol is of another format than the one it was searched as.
-void ChangeDecodedFormat(LVXOnedDecoderBase& decoder, uint64_t format);
-
 }  // namespace orvane::lvx

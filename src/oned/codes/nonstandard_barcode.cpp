@@ -93,7 +93,7 @@ bool LVXOnedDecoderBase::SetupNonstandardBarcode() {
     if (!IsModuleRatio(specification->headModuleRatio, 1) || !IsModuleRatio(specification->tailModuleRatio, 0))
         return false;
 
-    mBarcodeFormat = format;
+    ReadAs(format);
     mOwnPatterns.moduleDeviation = specification->allModuleDeviation;
     if (mOwnPatterns.moduleDeviation != 0) {
         if (!ApplyModuleDeviation()) return false;

@@ -90,8 +90,6 @@ void LVXDatabarExpandedDecoder::FinishRowCollection(const OnedPositionRecord& fi
         return anchor;
     };
     const OnedPositionRecord left = beside(first, 1, 0), right = beside(last, 2, 1);
-    mEnds[0].position = first;
-    mEnds[3].position = last;
     const auto readOuterCharacters = [&] {
         OnedPositionRecord openLeft = mMatchedEndUnits[kLeft] < 0 ? left : OnedPositionRecord();
         OnedPositionRecord openRight = mMatchedEndUnits[kRight] < 0 ? right : OnedPositionRecord();
@@ -105,9 +103,7 @@ void LVXDatabarExpandedDecoder::FinishRowCollection(const OnedPositionRecord& fi
         return row->mStopUnit >= 0 &&
                static_cast<int>(row->mElements.size()) - 1 - mUnits[row->mStopUnit].mLastElement < kCharacter;
     });
-    if (mMatchedEndUnits[kRight] < 0 && endsWithFinder && !mUnitSequence.empty() && isGap(mUnitSequence.back())) {
-        mUnitSequence.pop_back();
-    }
+    if (mMatchedEndUnits[kRight] < 0 && endsWithFinder) DropOuterGap(false);
     while (mUnitSequence.size() < kLeastUnits || std::any_of(mUnitSequence.begin(), mUnitSequence.end(), isGap)) {
         if (IsStopRequested() || IsTimeUp(mHints)) return;
         if (!NextRowGroup()) {
@@ -117,8 +113,8 @@ void LVXDatabarExpandedDecoder::FinishRowCollection(const OnedPositionRecord& fi
         if (ResolvePatternConflicts(false, false, false)) readOuterCharacters();
     }
     if (mUnitSequence.size() < 2) return;
-    if (isGap(mUnitSequence.front())) mUnitSequence.erase(mUnitSequence.begin());
-    if (isGap(mUnitSequence.back())) mUnitSequence.pop_back();
+    DropOuterGap(true);
+    DropOuterGap(false);
 }
 
 bool LVXDatabarExpandedDecoder::FillSegmentValues(LVXOnedRowDecoder& row, const OnedPositionRecord& first,
@@ -143,7 +139,8 @@ int LVXDatabarExpandedDecoder::DecodeCharacterNextToAnchor(const OnedPositionRec
     if (first < 0 || last >= static_cast<int>(row.mElements.size()) - (isForward ? 1 : 0)) return -1;
 
     OnedMatchOptions options = MakeCharacterOptions(row);
-    OnedFragmentContext context = MakeFragmentContext(row, GetFragmentParams(false, end.cycle, end.direction), options);
+    const OnedFragmentParams params = GetFragmentParams(false, end.cycle, end.direction);
+    OnedFragmentContext context = MakeFragmentContext(row, params, options);
     ContinousOnedUnit run;
     run.mSegmentCase = isForward ? RIGHT_CHARACTER : LEFT_CHARACTER;
     if (!mFragmentDecoder->BuildPatternList(context, false, first, last, run, isForward ? 1 : -1, -1, false)) return -1;
@@ -170,15 +167,18 @@ std::pair<int, int> LVXDatabarExpandedDecoder::PairStartStopPatterns(int directi
     const std::pair<int, int> ends = LVXOnedDecoder::PairStartStopPatterns(direction);
     if (ends.first < 0 || ends.second < 0) return ends;
     const OnedPattern& stop = mUnits[ends.second].mCandidates[0];
-    if (stop.mAuxValue == 0 && stop.mScore >= kCertain) mEnds[0].position = mEnds[3].position = {};
+    if (stop.mAuxValue == 0 && stop.mScore >= kCertain) {
+        mEnds[0].Leave();
+        mEnds[3].Leave();
+    }
     return ends;
 }
 
 void LVXDatabarExpandedDecoder::DecodeByScanLine(OVRef<matrixcore::Result>& out, const OnedScanLine& scan,
                                                  uint64_t format, OnedScanRange& range) {
     out.Reset();
-    mUnitSequence.clear();
-    mBarcodeFormat = format;
+    TakeUnitsOfLine({});
+    ReadAs(format);
     if (scan.elements.empty() || !GetFragmentDecoder(false)) return;
     DataBarLine line(*this, scan);
     if (!line.FindFinders()) return;
@@ -201,9 +201,7 @@ void LVXDatabarExpandedDecoder::DecodeByScanLine(OVRef<matrixcore::Result>& out,
     if (last + kCharacter <= line.GetLastElement()) {
         units.push_back(line.ReadSegment(last + 1, kCharacter, true, RIGHT_CHARACTER));
     }
-    if (std::any_of(units.begin(), units.end(), [](int unit) { return unit < 0; })) return;
-    mUnitSequence = units;
-    if (IsSequenceComplete() && format == BF_GS1_DATABAR_EXPANDED) out = line.ReadText(range);
+    if (TakeUnitsOfLine(units) && IsSequenceComplete() && format == BF_GS1_DATABAR_EXPANDED) out = line.ReadText(range);
 }
 
 }  // namespace orvane::lvx

@@ -198,13 +198,14 @@ public:
         return true;
     }
 
+    float GetFactorOfChecks() const override { return 1.5f; }
+
     bool DecodeCharacters(LVXOnedDecoderBase* decoder, std::string& text, std::string& rawText,
                           const std::vector<int>& choices, std::vector<int>& moduleCounts, bool& flag, int& score,
                           int& meanScore) const override {
         constexpr int kModulus = 211, kLeastCharacters = 4, kBits = 12;
         if (HasUnsureEnds(*decoder)) return false;
         text.clear();
-        decoder->mConfidenceFactor = 1.5f;
         std::vector<const OnedUnit*> finders;
         std::vector<OnedUnit*> characters;
         moduleCounts.clear();

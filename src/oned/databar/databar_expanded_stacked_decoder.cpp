@@ -41,16 +41,14 @@ OVRef<matrixcore::Result> LVXDataBarExpandedStackedDecoder::DecodePass(bool reve
     GroupSymbolRows(reverse);
     if (!PlanSymbolRows(reverse) || mSymbolRows.size() < 2) return {};
 
-    std::vector<int> symbol;
     Rows rows;
     for (int i = 0; i < static_cast<int>(mSymbolRows.size()); ++i) {
         if (!ReadSymbolRow(i, reverse)) return {};
-        symbol.insert(symbol.end(), mUnitSequence.begin(), mUnitSequence.end());
         rows.insert(rows.end(), mRows.begin(), mRows.end());
         mRowSequences.push_back(mUnitSequence);
         SeedUnitSequence();
     }
-    mUnitSequence = symbol;
+    JoinRowSequences(mRowSequences);
     TakeRows(mSymbolRows.front(), rows);
     RefineVotedSequence();
     if (!IsSequenceComplete()) return {};
@@ -105,7 +103,7 @@ std::pair<int, int> LVXDataBarExpandedStackedDecoder::PairStartStopPatterns(int 
     std::pair<int, int> anchors = LVXOnedDecoder::PairStartStopPatterns(direction);
     if (mPairsPerRow == 1) {
         anchors.second = anchors.first;
-        mEnds[3].position.unit = mEnds[0].position.unit;
+        mEnds[3].ShareUnitOf(mEnds[0]);
     }
     const bool isKnown = mPairsPerRow >= 1 && mPairsPerRow < static_cast<int>(std::size(kMarginRatios));
     if (anchors.first >= 0 && anchors.second >= 0 && isKnown) {

@@ -161,13 +161,14 @@ public:
         return true;
     }
 
+    float GetFactorOfChecks() const override { return 2; }
+
     bool DecodeCharacters(LVXOnedDecoderBase* decoder, std::string& text, std::string& rawText,
                           const std::vector<int>& choices, std::vector<int>& moduleCounts, bool& flag, int& score,
                           int& meanScore) const override {
         constexpr int kModulus = 89, kFirstLinked = 1000776;
         constexpr int64_t kRightValues = 2013571, kLinkedOffset = 2015133531096;
         text.clear();
-        decoder->mConfidenceFactor = 2;
         if (!HasStartAndStop(decoder)) return false;
         CandidateChooser chooser(choices);
         const OnedPattern* characters[3];

@@ -142,13 +142,14 @@ public:
         return true;
     }
 
+    float GetFactorOfChecks() const override { return 2; }
+
     bool DecodeCharacters(LVXOnedDecoderBase* decoder, std::string& text, std::string& rawText,
                           const std::vector<int>& choices, std::vector<int>& moduleCounts, bool& flag, int& score,
                           int& meanScore) const override {
         constexpr int kModulus = 79, kFinders = 9;
         constexpr int64_t kInnerValues = 1597, kPairValues = 4537077, kLinked = 10'000'000'000'000;
         text.clear();
-        decoder->mConfidenceFactor = 2;
         if (!HasStartAndStop(decoder)) return false;
         const auto unitAt = [decoder](int segment) -> const OnedUnit& {
             return decoder->mUnits[decoder->mUnitSequence[segment]];

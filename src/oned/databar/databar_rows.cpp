@@ -54,7 +54,7 @@ bool DataBarLine::FindFinders() {
     constexpr int kCharacterElements = 8;
     const int first = std::max(GetLeft().mFirstElement - kCharacterElements, 0);
     const int last = std::min(GetRight().mLastElement + kCharacterElements, GetLastElement());
-    mDecoder.mScanLength = std::abs(mRow->mElements[first].startX - mRow->mElements[last].endX) + 1;
+    mDecoder.MeasureScanLengthBetween(mRow->mElements[first].startX, mRow->mElements[last].endX);
     return true;
 }
 

@@ -194,18 +194,15 @@ bool LVXOnedDecoderBase::MatchExpandedRowUnits(OnedPositionRecord& first, OnedPo
     const int firstMatch = MatchUnitsAcrossRows(first, firstUnits), lastMatch = MatchUnitsAcrossRows(last, lastUnits);
 
     // Beyond the outermost characters there is nothing left to find.
-    const auto isGap = [this](int unit) { return mUnits[unit].mKind == OUK_GAP; };
     if (firstMatch > 0) {
         const bool isInner = first.direction == 1;
         mMatchedEndUnits[isInner ? 1 : 0] = firstMatch;
-        if (!isInner && !mUnitSequence.empty() && isGap(mUnitSequence.front())) {
-            mUnitSequence.erase(mUnitSequence.begin());
-        }
+        if (!isInner) DropOuterGap(true);
     }
     if (lastMatch > 0) {
         const bool isOuter = last.direction == 1;
         mMatchedEndUnits[isOuter ? 3 : 2] = lastMatch;
-        if (isOuter && !mUnitSequence.empty() && isGap(mUnitSequence.back())) mUnitSequence.pop_back();
+        if (isOuter) DropOuterGap(false);
     }
     return firstMatch > 0 || lastMatch > 0;
 }

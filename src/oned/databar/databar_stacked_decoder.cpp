@@ -30,18 +30,16 @@ OVRef<matrixcore::Result> LVXDataBarStackedDecoder::DecodePass(bool reverse, boo
     SplitRowsByFinderColour();
     mRowSequences.clear();
 
-    std::vector<int> symbol;
     for (int i = 0; i < 2; ++i) {
         std::fill_n(mMatchedEndUnits, 4, -1);
         for (SequenceEnd& end : mEnds) end.DropPending();
         TakeRows(mRowGroups[i]);
         const bool isRead = ReadRows(reverse, i + 1);
-        symbol.insert(symbol.end(), mUnitSequence.begin(), mUnitSequence.end());
         mRowSequences.push_back(mUnitSequence);
         if (!isRead) return {};
         SeedUnitSequence();
     }
-    mUnitSequence = symbol;
+    JoinRowSequences(mRowSequences);
     KeepRowsOfSymbol();
     return ReadResult(reverse, kFullHeight, BF_GS1_DATABAR_STACKED);
 }

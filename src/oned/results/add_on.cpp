@@ -227,7 +227,7 @@ void DecodeAndMergeAddOn(LVXOnedDecoderBase& decoder, OVRef<matrixcore::Result>&
     if (decoder.mAddOnRange->first >= decoder.mAddOnRange->last) return;
 
     decoder.Reset(false);
-    decoder.mBarcodeFormat = kAddOnFormats;
+    decoder.ReadAs(kAddOnFormats);
     decoder.GetFragmentDecoder(true);
     decoder.FillFragmentParams();
     const OVRef<matrixcore::Result> addOn = decoder.DecodePass(reversed, false);

@@ -4,9 +4,9 @@
 #include <numeric>
 #include <utility>
 
+#include "oned/characters/score_adjustment.h"
 #include "oned/oned_decoder.h"
 #include "oned/results/result_corners.h"
-#include "oned/results/score_adjustment.h"
 #include "oned/sequence/unit_sequence.h"
 #include "platform/base/mathutils.h"
 

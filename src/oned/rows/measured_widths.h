@@ -18,6 +18,13 @@ struct MeasuredWidths {
         for (auto& quarter : samples) quarter.fill(-1);
         differences = 0;
     }
+    // A pass measures anew, or goes on with the samples of the one before.
+    void BeginPass(bool keepSamples) {
+        if (!keepSamples) *this = {};
+        isBanded = false;
+    }
+    // Of the elements as printed, after a trial altered them and measured again.
+    void RestoreSamples(const Samples& printed) { samples = printed; }
 
     Samples samples;                    // pixels, -1 = none
     unsigned differences = 0;           // what has samples of its own, WidthDifference

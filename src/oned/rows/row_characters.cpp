@@ -3,6 +3,7 @@
 #include <iterator>
 
 #include "oned/characters/fragment_context.h"
+#include "oned/characters/middle_guard.h"
 #include "oned/oned_decoder_base.h"
 #include "oned/rows/oned_row_decoder.h"
 
@@ -63,9 +64,8 @@ bool LVXOnedRowDecoder::FindMiddle(int& first, int& last) const {
     return middle >= 0;
 }
 
-// Five elements of one module, the first a space. Only a single match in the range is certain.
+// The first element is a space.
 bool LVXOnedRowDecoder::MatchMiddleGuard(int first, int last, OnedPattern& guard) {
-    static constexpr int kGuardModules[] = {1, 1, 1, 1, 1};
     if (!(mFormat & kEanUpcAFormats)) return false;
     first = std::max(first, 0);
     last = std::min(last, static_cast<int>(mElements.size()) - 1);
@@ -77,25 +77,8 @@ bool LVXOnedRowDecoder::MatchMiddleGuard(int first, int last, OnedPattern& guard
         options.moduleWidth = static_cast<int>(mDecoder->GetAverageWidthSample(-1) / GetPixelLength() * kFineRowLength);
     }
     options.measureScale = options.moduleWidth == 0;
-    const int spread = (options.relStartSpread + options.relStopSpread) / 2;
-    std::vector<int>& widths = mDecoder->mWorkingLists.widths;
-    widths.clear();
-    for (int i = first; i <= last; ++i) {
-        widths.push_back(mElements[i].finerLength + (mElements[i].colour == 0 ? -spread : spread));
-    }
-    OnedPattern pattern;
-    pattern.mWidthTable = kGuardModules;
-    pattern.mElementCount = kMiddleGuardElements;
     OnedFragmentContext context = MakeFragmentContext(*this, mDecoder->mFragmentParams[0], options);
-    std::vector<OnedPattern>& matches = mDecoder->mWorkingLists.ends;
-    matches.clear();
-    LVXIFragmentDecoder::MatchPatternAt(context, {widths.data(), static_cast<int>(widths.size())}, 0, pattern, matches,
-                                        2);
-    if (matches.size() != 1) return false;
-    guard = matches.front();
-    guard.mFirstElement += first;
-    guard.mLastElement += first;
-    return true;
+    return FindOnlyMiddleGuard(context, first, last, guard);
 }
 
 namespace {
@@ -139,8 +122,8 @@ void LVXOnedRowDecoder::DecodeGapCharacter(int first, int last, std::vector<int>
     int reach = first, pixels = mElements[first].length;
     while (reach < last && pixels < neededPixels) pixels += mElements[++reach].length;
     OnedMatchOptions options = MakeRunOptions(*this);
-    OnedFragmentContext context =
-        MakeFragmentContext(*this, mDecoder->GetFragmentParams(afterMiddleGuard, 0, 0), options);
+    const OnedFragmentParams params = mDecoder->GetFragmentParams(afterMiddleGuard, 0, 0);
+    OnedFragmentContext context = MakeFragmentContext(*this, params, options);
     ContinousOnedUnit run;
     if (!mDecoder->mFragmentDecoder->BuildPatternList(context, false, first, std::min(last, reach + kSpareElements),
                                                       run, 1, -1, false)) {
@@ -237,7 +220,8 @@ private:
     std::vector<int> ReadCharacters(bool isSecondHalf, int first, int last, int expectedCount) {
         OnedMatchOptions options = MakeRunOptions(mRow);
         LVXOnedDecoderBase& decoder = *mRow.mDecoder;
-        OnedFragmentContext context = MakeFragmentContext(mRow, decoder.GetFragmentParams(isSecondHalf, 0, 0), options);
+        const OnedFragmentParams params = decoder.GetFragmentParams(isSecondHalf, 0, 0);
+        OnedFragmentContext context = MakeFragmentContext(mRow, params, options);
         ContinousOnedUnit run;
         decoder.mFragmentDecoder->BuildPatternList(context, false, first, last, run, mIsForward ? 1 : -1, expectedCount,
                                                    true);

@@ -60,24 +60,14 @@ public:
             });
         }
         const int end = ChooseEnd(units, atStart);
-        return mOtherUnits.empty() ? KeepAlone(end, unitsBefore) : end;
+        // A row of many bars has a guard everywhere. The units that weren't chosen leave their places to others.
+        return mOtherUnits.empty() ? mDecoder.mUnits.KeepOnly(end, unitsBefore) : end;
     }
 
 private:
     bool AcceptsEnd(int first, int last, bool atStart) override {
         mHasFiltered = true;
         return IsWhereExpected(first, last, atStart) && !IsCrowded(first, last, atStart);
-    }
-
-    // A row of many bars has a guard everywhere. The units that weren't chosen leave their places to others.
-    int KeepAlone(int unit, int place) {
-        OnedUnits& units = mDecoder.mUnits;
-        if (unit > place) {
-            units[place] = units[unit];
-            units[place].mIndex = place;
-        }
-        units.KeepFirst(unit < 0 ? place : place + 1);
-        return unit < 0 ? -1 : place;
     }
 
     Range& GetRegion(bool atStart) { return atStart ? mStartRegion : mStopRegion; }

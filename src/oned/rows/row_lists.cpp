@@ -41,6 +41,14 @@ void LVXOnedDecoderBase::MeasureScanLength() {
     if (length > 0) mScanLength = length;
 }
 
+void LVXOnedDecoderBase::MeasureScanLengthByLines() {
+    int64_t length = 0;
+    for (const OVRef<LVXOnedRowDecoder>& row : mScanRows) length += std::abs(row->mStartPoint.x - row->mEndPoint.x);
+    mScanLength = mScanRows.empty() ? 0 : static_cast<int>(length / static_cast<int64_t>(mScanRows.size()));
+}
+
+void LVXOnedDecoderBase::MeasureScanLengthBetween(int firstX, int lastX) { mScanLength = std::abs(firstX - lastX) + 1; }
+
 bool LVXOnedDecoderBase::NextRowGroup() {
     const int rows = static_cast<int>(mScanRows.size());
     while (mRowCursor < rows && ++mRowCursor < rows) {

@@ -13,35 +13,37 @@ namespace {
 
 constexpr int kExpandedFinderRows = 6;  // their finders are numbered twice, forward and reversed
 
-int WidthOf(const RunWidthSource& source, int index) {
-    return std::max(0, source.runs ? (*source.runs)[index].length : (*source.widths)[index]);
-}
-
 int RunCount(const RunWidthSource& source) {
     if (source.runs) return static_cast<int>(source.runs->size());
     return source.widths ? static_cast<int>(source.widths->size()) : 0;
 }
 
-// The width that occurs most often; among several, the one with the most neighbours.
-int FindPeakWidth(const std::vector<int>& histogram, int size) {
-    const auto end = histogram.begin() + size;
-    const auto highest = std::max_element(histogram.begin(), end);
-    int peak = static_cast<int>(highest - histogram.begin());
-    if (std::count(highest, end, *highest) == 1) return peak;
-
-    int best = *highest;
-    for (int width = 0; width < size; ++width) {
-        const int sum = std::accumulate(histogram.begin() + std::max(0, width - 1),
-                                        histogram.begin() + std::min(size, width + 2), 0);
-        if (sum > best) {
-            best = sum;
-            peak = width;
+// The width that occurs most often; among several, the one with the most neighbours. Plain loops, of which many widths
+// are looked at together.
+int FindPeakWidth(const int* histogram, int size) {
+    int highest = 0, holders = 0;
+    for (int width = 0; width < size; ++width) highest = std::max(highest, histogram[width]);
+    for (int width = 0; width < size; ++width) holders += histogram[width] == highest;
+    if (holders > 1) {
+        const auto withNeighbours = [histogram](int width) {
+            return histogram[width - 1] + histogram[width] + histogram[width + 1];
+        };
+        const int last = size - 1;  // of several widths there are at least two
+        const int atFirst = histogram[0] + histogram[1], atLast = histogram[last - 1] + histogram[last];
+        int most = std::max(atFirst, atLast);
+        for (int width = 1; width < last; ++width) most = std::max(most, withNeighbours(width));
+        if (most > highest) {
+            if (atFirst == most) return 0;
+            for (int width = 1; width < last; ++width) {
+                if (withNeighbours(width) == most) return width;
+            }
+            return last;
         }
     }
-    return peak;
+    return static_cast<int>(std::find(histogram, histogram + size, highest) - histogram);
 }
 
-float MeanWidthAround(const std::vector<int>& histogram, int size, int peak) {
+float MeanWidthAround(const int* histogram, int size, int peak) {
     const int reach = peak == 0 ? 0 : peak <= 3 ? 2 : MathUtils::round(peak * 0.5f);
     int64_t sum = 0, count = 0;
     for (int width = std::max(0, peak - reach); width <= std::min(size - 1, peak + reach); ++width) {
@@ -49,6 +51,58 @@ float MeanWidthAround(const std::vector<int>& histogram, int size, int peak) {
         count += histogram[width];
     }
     return count > 0 ? static_cast<float>(double(sum) / count) : 0.0f;
+}
+
+struct RunsToProfile {
+    int first, last;
+    float toleranceFactor;
+    bool fewCountLess;
+};
+
+template <class WidthOf>
+void EstimateWidth(const RunsToProfile& runs, const WidthOf& widthOf, std::vector<int>& ownHistogram,
+                   std::vector<int>* externalHistogram, RunWidthEstimate& estimate) {
+    const auto [first, last, toleranceFactor, fewCountLess] = runs;
+    const int count = last - first + 1;
+    int widest = 0;
+    int64_t totalWidth = 0;
+    for (int i = first; i <= last; ++i) {
+        widest = std::max(widest, widthOf(i));
+        totalWidth += widthOf(i);
+    }
+    if (widest == 0) return;
+
+    const int bins = widest + 1;
+    const bool externalFits = externalHistogram && externalHistogram->size() >= static_cast<size_t>(bins);
+    std::vector<int>& histogram = externalFits ? *externalHistogram : ownHistogram;
+    if (histogram.size() < static_cast<size_t>(bins)) histogram.resize(bins);
+    std::fill_n(histogram.begin(), bins, 0);
+    for (int i = first; i <= last; ++i) ++histogram[widthOf(i)];
+
+    const float regularWidth = MeanWidthAround(histogram.data(), bins, FindPeakWidth(histogram.data(), bins));
+    estimate.regularWidth = regularWidth;
+    if (regularWidth < 0.1f) return;
+
+    const float tolerance = toleranceFactor > 0 ? regularWidth * toleranceFactor : regularWidth * 0.3f + 0.5f;
+    double totalDeviation = 0;
+    int64_t irregularWidth = 0;
+    int stretchStart = first;
+    for (int i = first; i <= last; ++i) {
+        const float deviation = std::abs(widthOf(i) - regularWidth);
+        totalDeviation += deviation;
+        if (deviation > tolerance) {
+            irregularWidth += widthOf(i);
+            stretchStart = i + 1;
+        } else if (estimate.first < 0 || i - stretchStart >= estimate.last - estimate.first) {
+            estimate.first = stretchStart;
+            estimate.last = i;
+        }
+    }
+
+    constexpr double kMaxIrregularShare = 0.3;
+    if (irregularWidth > kMaxIrregularShare * totalWidth) return;
+    estimate.score = MathUtils::truncate((1 - totalDeviation / count / regularWidth) * 100 + 0.5);
+    if (fewCountLess && count < 10) estimate.score = MathUtils::truncate(estimate.score * (count * count / 100.0));
 }
 
 // The lengths of a finder's second to fourth element decide whether it was read forward.
@@ -211,51 +265,20 @@ void ProbeGrayProfile(RunWidthSource& source, RunWidthEstimate& estimate, int fi
     last = std::min(last, RunCount(source) - 1);
     const int count = last - first + 1;
     if (count < std::max(1, minCount)) return;
-
-    int widest = 0;
-    int64_t totalWidth = 0;
-    for (int i = first; i <= last; ++i) {
-        widest = std::max(widest, WidthOf(source, i));
-        totalWidth += WidthOf(source, i);
+    const RunsToProfile runs{first, last, toleranceFactor, smallCountFlag};
+    std::vector<int>& histogram = source.histogram;
+    if (!source.runs) {
+        const int* const widths = source.widths->data();
+        EstimateWidth(
+            runs, [=](int i) { return std::max(0, widths[i]); }, histogram, externalHistogram, estimate);
+        return;
     }
-    if (widest == 0) return;
-
-    const int bins = widest + 1;
-    const bool externalFits = externalHistogram && externalHistogram->size() >= static_cast<size_t>(bins);
-    std::vector<int>& histogram = externalFits ? *externalHistogram : source.histogram;
-    if (histogram.size() < static_cast<size_t>(bins)) histogram.resize(bins);
-    std::fill_n(histogram.begin(), bins, 0);
-    for (int i = first; i <= last; ++i) ++histogram[WidthOf(source, i)];
-
-    const float regularWidth = MeanWidthAround(histogram, bins, FindPeakWidth(histogram, bins));
-    estimate.regularWidth = regularWidth;
-    if (regularWidth < 0.1f) return;
-
-    const float tolerance = toleranceFactor > 0 ? regularWidth * toleranceFactor : regularWidth * 0.3f + 0.5f;
-    double totalDeviation = 0;
-    int64_t irregularWidth = 0;
-    int stretchStart = first;
-    for (int i = first; i <= last; ++i) {
-        const float deviation = std::abs(WidthOf(source, i) - regularWidth);
-        totalDeviation += deviation;
-        if (deviation > tolerance) {
-            irregularWidth += WidthOf(source, i);
-            stretchStart = i + 1;
-        } else if (estimate.first < 0 || i - stretchStart >= estimate.last - estimate.first) {
-            estimate.first = stretchStart;
-            estimate.last = i;
-        }
-    }
-    if (source.runs && estimate.first >= 0) {
-        const SegmentInfo &start = (*source.runs)[estimate.first], &end = (*source.runs)[estimate.last];
-        estimate.start = {start.startX, start.startY};
-        estimate.end = {end.endX, end.endY};
-    }
-
-    constexpr double kMaxIrregularShare = 0.3;
-    if (irregularWidth > kMaxIrregularShare * totalWidth) return;
-    estimate.score = MathUtils::truncate((1 - totalDeviation / count / regularWidth) * 100 + 0.5);
-    if (smallCountFlag && count < 10) estimate.score = MathUtils::truncate(estimate.score * (count * count / 100.0));
+    const SegmentInfo* const segments = source.runs->data();
+    EstimateWidth(
+        runs, [=](int i) { return std::max(0, segments[i].length); }, histogram, externalHistogram, estimate);
+    if (estimate.first < 0) return;
+    estimate.start = {segments[estimate.first].startX, segments[estimate.first].startY};
+    estimate.end = {segments[estimate.last].endX, segments[estimate.last].endY};
 }
 
 int ProbeEdgeProfile(const std::vector<int>& widths, int first, int last, float toleranceFactor, int minCount,

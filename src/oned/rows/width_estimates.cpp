@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "oned/characters/linear_formats.h"
 #include "oned/oned_decoder_base.h"
 
 namespace orvane::lvx {
@@ -99,6 +100,42 @@ float GetModuleTolerance(const LVXOnedDecoderBase& decoder) {
     constexpr float kModules = 1.2f;
     if (decoder.mScanLength <= 0) return 0;
     return kModules * decoder.GetAverageWidthSample(-1) / decoder.mScanLength * kFineRowLength;
+}
+
+float LVXOnedDecoderBase::GetAverageWidthSample(int direction) const {
+    const bool isForward = direction == 0, isReverse = direction == 1;
+    const bool hasWideElements = (mBarcodeFormat & kTwoWidthFormatsAndVariants) != 0;
+    const bool barsOnly = mBarcodeFormat == BF_INDUSTRIAL_25;  // its spaces carry nothing and vary
+
+    const int startColumn = hasWideElements ? WC_NARROW : WC_MODULE, stopColumn = startColumn + 1;
+    float sum = 0;
+    int count = 0;
+    const auto add = [&](int group, int column) {
+        const float sample = mWidths.samples[group][column];
+        if (sample <= 0) return;
+        sum += sample;
+        ++count;
+    };
+    for (int group = 0; group < 4; ++group) {
+        const bool isStartSide = group < 2;
+        if ((isForward && !isStartSide) || (isReverse && isStartSide)) continue;
+        if (!isReverse && !barsOnly) add(group, startColumn);
+        if (!isForward) add(group, stopColumn);
+    }
+    return count > 0 ? sum / count : 0;
+}
+
+float LVXOnedDecoderBase::GetRelativeModuleSize() {
+    if (mWidths.differences & (WD_HALVES | WD_ENDS)) return 0;
+    constexpr float kLeastMeasuredWidth = 3.0f;  // below, a width is too few pixels to tell the module size
+    const float average = GetAverageWidthSample(-1);
+    if (average <= kLeastMeasuredWidth) return 0;
+
+    if (mScanLength <= 0) {
+        const OVMatrix* image = GetImage();
+        mScanLength = image ? image->GetCols() : 0;
+    }
+    return mScanLength > 0 ? average / mScanLength * kFineRowLength : 0;
 }
 
 }  // namespace orvane::lvx

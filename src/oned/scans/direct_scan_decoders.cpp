@@ -38,7 +38,7 @@ OVRef<matrixcore::Result> DecodeLines(LVXOnedDecoderBase& decoder, const ScanLin
 OVRef<matrixcore::Result> DecodeOnedScanLinesOneFormat(LVXOnedDecoderBase& decoder, const ScanLines& scanLines,
                                                        const ScanLineEnds& ends, uint64_t format, bool reversed,
                                                        OnedAttempt* attempt) {
-    decoder.mBarcodeFormat = format == (BF_CODE_39 | BF_CODE_39_EXTENDED) ? uint64_t(BF_CODE_39) : format;
+    decoder.ReadAs(format == (BF_CODE_39 | BF_CODE_39_EXTENDED) ? uint64_t(BF_CODE_39) : format);
     decoder.GetFragmentDecoder(false);
     return DecodeLines(decoder, scanLines, ends, reversed, false, attempt);
 }
@@ -50,7 +50,7 @@ OVRef<matrixcore::Result> DecodeOnedScanLinesAllFormats(LVXOnedDecoderBase& deco
         if (!(formats & tried->TriedFor(tried->directScan))) continue;
         for (bool reversed : {false, true}) {
             if (decoder.IsStopRequested()) break;
-            decoder.mBarcodeFormat = tried->format;
+            decoder.ReadAs(tried->format);
             decoder.GetFragmentDecoder(true);
             OVRef<matrixcore::Result> result = DecodeLines(decoder, scanLines, ends, reversed, reversed, nullptr);
             if (result && NameEanAsWanted(*result, formats)) return result;

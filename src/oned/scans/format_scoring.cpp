@@ -67,7 +67,8 @@ private:
     int ScoreFirstCharacter(LVXOnedRowDecoder& row, int startUnit) const {
         constexpr int kCharacterElements = 8;
         mDecoder.FillFragmentParams();
-        mDecoder.mScanLength = mDecoder.mScanRows.front()->GetPixelLength();
+        const LVXOnedRowDecoder& firstRow = *mDecoder.mScanRows.front();
+        mDecoder.MeasureScanLengthBetween(firstRow.mStartPoint.x, firstRow.mEndPoint.x);
         if (startUnit <= 0) return 0;
         OnedMatchOptions options;
         options.format = mFormat;

@@ -108,7 +108,7 @@ private:
     void MeasureWidths() { mDecoder.MeasureWidthSamples(true, true, &mRegularity); }
 
     bool MeasureRows() {
-        mDecoder.mBarcodeFormat = mFamilyMask;
+        mDecoder.ReadAs(mFamilyMask);
         if (AreScanRowsNoisy(mDecoder)) CleanRowsByMorphology(mDecoder, false, mDecoder.mMaxScanRows);
         MeasureWidths();
         mIsBanded = mDecoder.mWidths.isBanded;
@@ -208,7 +208,7 @@ private:
         } else {
             mIsNonstandardRefused = true;
         }
-        mDecoder.mWidths.samples = printed;
+        mDecoder.mWidths.RestoreSamples(printed);
     }
 
     void ScoreLikeStandard(int pass) {
@@ -316,8 +316,7 @@ const LVXIFragmentDecoder* LVXOnedMultiFormatDecoder::FragmentDecoderForFormat(u
 }
 
 void LVXOnedMultiFormatDecoder::TakeFormat(uint64_t format) {
-    mBarcodeFormat = format;
-    for (const OVRef<LVXOnedRowDecoder>& row : mScanRows) row->mFormat = format;
+    ReadAs(format);
     mFragmentDecoder = FragmentDecoderForFormat(format);
     RefreshMinQuietZoneWidth();
 }

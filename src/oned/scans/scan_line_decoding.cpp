@@ -59,7 +59,6 @@ private:
     }
 
     void TakeEnds(const std::pair<int, int>& ends) {
-        mDecoder.mUnitSequence.clear();
         mRow->mUnitList.assign(1, AddGap(mDecoder, mRow->mSpanFirst, mRow->mSpanLast));
         mRow->mStartUnit = ends.first;
         mRow->mStopUnit = ends.second;
@@ -75,15 +74,14 @@ private:
         if (range.first > count / 4 || range.last < 3 * count / 4 || startLast + 1 >= stopFirst - 1) return false;
 
         const LVXOnedRowDecoder& firstRow = *mDecoder.mScanRows.front();
-        mDecoder.mScanLength = std::abs(firstRow.mStartPoint.x - firstRow.mEndPoint.x) + 1;
+        mDecoder.MeasureScanLengthBetween(firstRow.mStartPoint.x, firstRow.mEndPoint.x);
         ContinousOnedUnit run;
         if (!ReadCharacters(startLast + 1, stopFirst - 1, run)) return false;
-        std::vector<int>& sequence = mDecoder.mUnitSequence;
-        sequence.assign(1, ends.first);
         if (run.mUnitIndices.empty() || UnitAt(run.mUnitIndices.back()).mLastElement != stopFirst - 1) return false;
-        sequence.insert(sequence.end(), run.mUnitIndices.begin(), run.mUnitIndices.end());
-        sequence.push_back(ends.second);
-        return mDecoder.IsSequenceComplete();
+        std::vector<int>& units = run.mUnitIndices;
+        units.insert(units.begin(), ends.first);
+        units.push_back(ends.second);
+        return mDecoder.TakeUnitsOfLine(units) && mDecoder.IsSequenceComplete();
     }
 
     OnedMatchOptions MakeOptions() {
@@ -166,7 +164,7 @@ private:
 };
 
 bool Prepare(LVXOnedDecoderBase& decoder, const Elements& elements, uint64_t format) {
-    decoder.mBarcodeFormat = format;
+    decoder.ReadAs(format);
     decoder.RefreshMinQuietZoneWidth();
     if (!decoder.GetFragmentDecoder(false) || elements.empty()) return false;
     decoder.FillFragmentParams();

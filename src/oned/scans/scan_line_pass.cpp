@@ -1,9 +1,9 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "oned/characters/score_adjustment.h"
 #include "oned/oned_decoder.h"
 #include "oned/results/result_assembly.h"
-#include "oned/results/score_adjustment.h"
 #include "oned/sequence/row_collection.h"
 #include "platform/base/mathutils.h"
 
@@ -87,12 +87,6 @@ void RecordAttempt(const LVXOnedDecoderBase& decoder, OnedAttempt& attempt) {
     attempt.format = static_cast<uint32_t>(decoder.mBarcodeFormat);
 }
 
-int MeanLineLength(const LVXOnedDecoderBase::Rows& rows) {
-    int64_t length = 0;
-    for (const OVRef<LVXOnedRowDecoder>& row : rows) length += std::abs(row->mStartPoint.x - row->mEndPoint.x);
-    return rows.empty() ? 0 : static_cast<int>(length / static_cast<int64_t>(rows.size()));
-}
-
 // The zone's edges move onto the code. Without a zone the line is all there is.
 LinearResultShape MakeShape(LVXOnedDecoderBase& decoder, const OVQuadPoints& corners, bool reverse) {
     LinearResultShape shape{ToResultPoints(corners),
@@ -135,7 +129,7 @@ OVRef<matrixcore::Result> LVXOnedDecoder::DecodeRows(bool reverse, OnedAttempt* 
     if (attempt) RecordAttempt(*this, *attempt);
     if (!IsSequenceComplete()) return {};
 
-    mScanLength = MeanLineLength(mScanRows);
+    MeasureScanLengthByLines();
     SequenceText text;
     if (!IsUnitSequencePlausible() || !ReadSequence(*this, {}, {}, false, text)) return {};
     OVQuadPoints corners{};

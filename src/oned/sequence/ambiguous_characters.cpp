@@ -4,7 +4,7 @@
 
 #include "oned/characters/character_candidates.h"
 #include "oned/characters/format_families.h"
-#include "oned/characters/sequence_reader.h"
+#include "oned/characters/text_reading.h"
 #include "oned/oned_decoder_base.h"
 #include "oned/sequence/cut_off_code.h"
 
@@ -65,14 +65,6 @@ void LVXOnedDecoderBase::CollectUnitPatterns(int& maxCandidates, Ambiguities& am
 
 namespace {
 
-struct Reading : SequenceText {
-    int meanScore = 0;
-    float confidenceFactor = 1;
-
-    // Deblurred lines are certain of their widths, so the weakest character doesn't decide alone.
-    int GetBalancedScore() const { return static_cast<int>(0.5f * score + 0.5f * meanScore); }
-};
-
 // Compares a combination of candidates with the module counts of a deblurred line.
 class WidthCheck {
 public:
@@ -131,20 +123,11 @@ public:
     CombinationSearch(LVXOnedDecoderBase& decoder, int givenScore)
         : mDecoder(decoder), mFormat(decoder.mBarcodeFormat), mGivenScore(givenScore) {}
 
-    bool Read(const std::vector<int>& choices, Reading& reading) const {
-        reading = {};
-        reading.score = mGivenScore;
-        const bool isRead = mDecoder.mFragmentDecoder->DecodeCharacters(&mDecoder, reading.text, reading.rawText,
-                                                                        choices, reading.moduleCounts, reading.flag,
-                                                                        reading.score, reading.meanScore);
-        reading.format = mDecoder.mBarcodeFormat;
-        std::copy_n(mDecoder.mResultMarks, 2, reading.checkCharacters.begin());
-        reading.confidenceFactor = mDecoder.mConfidenceFactor;
-        if (reading.format != mFormat) ChangeDecodedFormat(mDecoder, mFormat);
-        return isRead;
+    bool Read(const std::vector<int>& choices, TextReading& reading) const {
+        return ReadText(mDecoder, choices, mGivenScore, reading);
     }
 
-    bool FindFirst(OVDataPriorIterater& combinations, Reading& reading) const {
+    bool FindFirst(OVDataPriorIterater& combinations, TextReading& reading) const {
         for (int tries = GetMostTries(); tries > 0; --tries) {
             if (Read(combinations.GetCurAmbiguousWordsArray(), reading)) return true;
             if (!combinations.UpdateCurAmbiguousWordsArray()) break;
@@ -153,12 +136,12 @@ public:
     }
 
     // The accepted text that the widths of the line speak for most.
-    bool FindBest(OVDataPriorIterater& combinations, const WidthCheck& check, size_t edges, Reading& best) const {
+    bool FindBest(OVDataPriorIterater& combinations, const WidthCheck& check, size_t edges, TextReading& best) const {
         constexpr size_t kEan13Elements = 59;
         constexpr int kGoodScore = 60;
         int bestScore = -1;
         for (int tries = GetMostTries(); tries > 0; --tries) {
-            Reading reading;
+            TextReading reading;
             int recordedScore = -1;
             const std::vector<int>& choices = combinations.GetCurAmbiguousWordsArray();
             if (Read(choices, reading) && check.Accepts(choices)) {
@@ -195,7 +178,7 @@ bool LVXOnedDecoderBase::DecodeAmbiguousCharacters(Ambiguities& ambiguities, int
     const bool isReadFromRows = edges.empty() && elements.empty();
     if (isReadFromRows && IsPartOfLongerCode(*this)) return false;
     const CombinationSearch search(*this, out.score);
-    Reading reading;
+    TextReading reading;
     bool isRead = false;
     if (ambiguities.empty()) {
         isRead = search.Read({}, reading);
@@ -206,8 +189,7 @@ bool LVXOnedDecoderBase::DecodeAmbiguousCharacters(Ambiguities& ambiguities, int
                               : search.FindFirst(combinations, reading);
     }
     if (!isRead) return false;
-    if (reading.format != mBarcodeFormat) ChangeDecodedFormat(*this, reading.format);
-    mConfidenceFactor = reading.confidenceFactor;  // the last text tried may have been another
+    AcceptText(*this, reading);
     out = std::move(reading);
     return true;
 }

@@ -233,11 +233,7 @@ void LVXOnedDecoder::VoteCandidatePatterns() {
 
         CharacterVote vote(*this, index);
         vote.Collect();
-        // The expanded codes keep the number of elements that the last search has set.
-        const OnedFragmentParams& params = !isBehindGuard && (mBarcodeFormat & kExpandedFormats)
-                                               ? mFragmentParams[0]
-                                               : GetFragmentParams(isBehindGuard, 0, 0);
-        vote.ScoreOnOtherRows(params);
+        vote.ScoreOnOtherRows(GetFragmentParams(isBehindGuard, 0, 0));
 
         OnedPattern(&candidates)[3] = mUnits[index].mCandidates;
         for (OnedPattern& candidate : candidates) {

@@ -164,7 +164,7 @@ private:
     std::vector<int> Decode(int first, int last) {
         const uint64_t format = mDecoder.mBarcodeFormat;
         const bool isSecondHalf = (format & kEanUpcAFormats) && !(mWanted.mKind & OUK_MARKED_RUN);
-        OnedFragmentParams& params = mDecoder.mFragmentParams[isSecondHalf ? 1 : 0];
+        OnedFragmentParams params = mDecoder.mFragmentParams[isSecondHalf ? 1 : 0];
         if (format & (BF_GS1_DATABAR | BF_MSI_CODE)) {
             params.elementsPerPattern = CountUnitElements(format, format & kExpandedFormats ? mEnd.cycle : -1);
         }
@@ -303,7 +303,7 @@ public:
         const bool isReverseBlock = IsInSecondHalf();
         if (isReverseBlock && mRow.mElements[first].colour == (mIsForward ? 0 : 255)) return {};
 
-        OnedFragmentParams& params = mDecoder.GetFragmentParams(isReverseBlock, mEnd.cycle, mEnd.direction);
+        OnedFragmentParams params = mDecoder.GetFragmentParams(isReverseBlock, mEnd.cycle, mEnd.direction);
         if (mFormat & kTelepenFormats) params.elementsPerPattern = mElementCount;
         OnedMatchOptions options = MakeCharacterOptions(mRow);
         options.heavyWeight = mDecoder.mSource.area && mDecoder.mSource.area->deblurredArea;

@@ -1,5 +1,7 @@
 #include "oned/sequence/oned_units.h"
 
+#include <algorithm>
+
 namespace orvane::lvx {
 
 OnedUnits::~OnedUnits() {
@@ -18,6 +20,15 @@ OnedUnit& OnedUnits::Add() {
         spare.pop_back();
     }
     return *std::construct_at(&(*this)[mCount++]);  // units own nothing: the one that stood there needs no farewell
+}
+
+int OnedUnits::KeepOnly(int unit, int first) {
+    if (unit > first) {
+        (*this)[first] = (*this)[unit];
+        (*this)[first].mIndex = first;
+    }
+    mCount = std::min(mCount, static_cast<size_t>(unit < 0 ? first : first + 1));
+    return unit < 0 ? -1 : first;
 }
 
 OnedUnits::Blocks& OnedUnits::GetSpareBlocks() {

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <algorithm>
 #include <cstddef>
 #include <memory>
 #include <utility>
@@ -20,7 +19,9 @@ public:
 
     OnedUnit& Add();
     void clear() { mCount = 0; }
-    void KeepFirst(size_t count) { mCount = std::min(mCount, count); }
+    // Drops the units from `first` on, save one of them, which takes that place; -1 = save none. Returns where it
+    // stands.
+    int KeepOnly(int unit, int first);
     size_t size() const { return mCount; }
     OnedUnit& operator[](size_t index) { return mBlocks[index / kUnitsPerBlock][index % kUnitsPerBlock]; }
     const OnedUnit& operator[](size_t index) const { return mBlocks[index / kUnitsPerBlock][index % kUnitsPerBlock]; }

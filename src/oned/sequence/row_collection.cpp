@@ -63,6 +63,11 @@ void SequenceGrowth::GrowFromPendingEnds() {
     mDecoder.AdoptBestAnchorUnits();
 }
 
+void SequenceGrowth::ReturnToEnds() {
+    EndAt(0) = mStart;
+    EndAt(3) = mStop;
+}
+
 bool LVXOnedDecoder::MergeRowResults(bool reverse) {
     constexpr int kRows = 3, kRowsOfUncertainCodes = 5;
     constexpr float kSmallModule = 2.0f;
@@ -89,6 +94,7 @@ bool LVXOnedDecoder::MergeRowResults(bool reverse) {
         }
     }
     if (hasToStop()) return false;
+    growth.ReturnToEnds();
     FinishRowCollection(growth.GetStart(), growth.GetStop(), reverse);
     return true;
 }

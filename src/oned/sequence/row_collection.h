@@ -22,7 +22,9 @@ public:
     void GrowWithNewestRow();
     void GrowFromPendingEnds();  // what single rows found, once there are no more rows
 
-    // Where the ends stood before they grew: on the start and the stop unit.
+    void ReturnToEnds();  // the outer ends stand where they did before they grew
+
+    // Where that is: on the start and the stop unit.
     const OnedPositionRecord& GetStart() const { return mStart; }
     const OnedPositionRecord& GetStop() const { return mStop; }
 

@@ -15,6 +15,11 @@ struct SequenceEnd {
         pendingRows.clear();
     }
 
+    // What it stood on isn't an end of the symbol.
+    void Leave() { position = {}; }
+    // A row with one finder begins and ends with it.
+    void ShareUnitOf(const SequenceEnd& other) { position.unit = other.position.unit; }
+
     OnedPositionRecord position;
     int characterCount = 0;                        // read from the start on, or from the stop on
     int pendingUnit = -1;                          // might come next, though too few rows agree on it

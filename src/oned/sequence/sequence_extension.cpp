@@ -9,6 +9,7 @@
 #include "oned/rows/end_records.h"
 #include "oned/rows/fine_units.h"
 #include "oned/sequence/row_collection.h"
+#include "oned/sequence/unit_sequence.h"
 
 namespace orvane::lvx {
 namespace {
@@ -313,7 +314,7 @@ public:
             if (adopted < 0 || RunsIntoNextEnd(mDecoder.mUnits[adopted], tag)) continue;
             mDecoder.mUnits[unit].mConfirmed = true;
             if (mDecoder.mUnits[adopted].mScore < kLeastScore) continue;
-            const bool isPlaced = Place(adopted);
+            const bool isPlaced = PlaceUnconfirmedUnit(mDecoder, adopted);
             for (const OVRef<LVXOnedRowDecoder>& other : mDecoder.mRows) other->mEndStates[tag] = kSettledEnd;
             if (!isPlaced) continue;
             isAnyPlaced = true;
@@ -383,12 +384,6 @@ private:
         const int distance =
             tag % 2 == 0 ? other.mFirstElement - unit.mLastElement : unit.mFirstElement - other.mLastElement;
         return distance < -tolerance;
-    }
-
-    bool Place(int adopted) {
-        OnedUnit& unit = mDecoder.mUnits[adopted];
-        if (unit.mScore < kConfirmedScore) unit.mScore = kConfirmedScore + 1;
-        return mDecoder.EstimateUnitModuleSize({adopted});
     }
 
     LVXOnedDecoder& mDecoder;

@@ -179,6 +179,12 @@ bool LVXOnedDecoderBase::EstimateUnitModuleSize(const std::vector<int>& unitIndi
     return isAnyPlaced;
 }
 
+bool PlaceUnconfirmedUnit(LVXOnedDecoderBase& decoder, int unitIndex) {
+    OnedUnit& unit = decoder.mUnits[unitIndex];
+    if (unit.mScore < kConfirmedScore) unit.mScore = kConfirmedScore + 1;
+    return decoder.EstimateUnitModuleSize({unitIndex});
+}
+
 void RefreshPatternCharacters(LVXOnedDecoderBase& decoder) {
     if ((decoder.mBarcodeFormat & (BF_CODE_39 | BF_CODE_128 | BF_CODE_93)) || !decoder.mFragmentDecoder) return;
     if ((decoder.mBarcodeFormat & kAddOnFormats) && !decoder.mUnitSequence.empty()) {

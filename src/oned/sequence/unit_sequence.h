@@ -10,6 +10,9 @@ class LVXOnedDecoderBase;
 // has no place there. Units that lie `tolerance` apart still touch; -1 = as usual.
 bool PlaceUnitInSequence(LVXOnedDecoderBase& decoder, int unitIndex, std::vector<int>& removedUnits, int tolerance);
 
+// The same for a unit of a single row, as if others agreed on it.
+bool PlaceUnconfirmedUnit(LVXOnedDecoderBase& decoder, int unitIndex);
+
 // Sets the characters of a complete sequence by the values read.
 void RefreshPatternCharacters(LVXOnedDecoderBase& decoder);
 

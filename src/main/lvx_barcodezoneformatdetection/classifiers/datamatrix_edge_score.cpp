@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 
 #include "main/lvx_barcodezoneformatdetection/classifiers/datamatrix_edge_probe.h"
 #include "main/lvx_barcodezoneformatdetection/edges/small_step_adjuster.h"
@@ -40,41 +41,43 @@ bool IsSolidBeside(OV_LineSegmentEnhanced line, float moduleSize, const OVMatrix
     return (moduleSize - 2) * 0.5 <= solidLines;
 }
 
+DataMatrixLineScore ScoreLine(BdProbeLineWithNeighbour& probe, int offset, bool isTiming, std::vector<int>& histogram) {
+    const NeighbourRecord& record = probe.GetRecord(probe.GetRecordIndex(offset));
+    const std::vector<int>& runs = record.runLengths;
+    if (!isTiming) return {EdgeProfileHelper(runs, record.firstValue == 255), 0};
+    constexpr float kRunTolerance = 1.5f;
+    constexpr int kLeastRuns = 5;
+    histogram.resize(probe.GetPixelCount() + 1);
+    float width = 0;
+    const int score = ProbeEdgeProfile(runs, 0, static_cast<int>(runs.size()) - 1, kRunTolerance, kLeastRuns, &width,
+                                       true, &histogram);
+    return {score, probe.GetPixelStep() * width};
+}
+
 int HalfOfSum(float a, float b) { return MathUtils::round(a + b) / 2; }
 
 }  // namespace
 
-void CalcDataMatrixEdgeScore(BdProbeLineWithNeighbour& probe, int edgeIndex, float moduleSize) {
+void CalcDataMatrixEdgeScore(BdProbeLineWithNeighbour& probe, int edgeIndex, float moduleSize,
+                             DataMatrixLineScores& known) {
     constexpr float kUsualModuleSize = 2;
+    constexpr int kBestScore = 100;
     if (probe.dataMatrixScore >= 0) return;
+    const bool isTiming = IsDataMatrixTimingEdge(edgeIndex);
     const float module = moduleSize > 0 ? moduleSize : kUsualModuleSize;
-    std::vector<int> records;
-    for (int offset :
-         {1, 0, -MathUtils::round(0.3f * module), -MathUtils::round(0.6f * module), -MathUtils::round(0.9f * module)}) {
-        const int index = probe.GetRecordIndex(offset);
-        if (std::find(records.begin(), records.end(), index) == records.end()) records.push_back(index);
-    }
-
+    const int offsets[] = {1, 0, -MathUtils::round(0.3f * module), -MathUtils::round(0.6f * module),
+                           -MathUtils::round(0.9f * module)};
     probe.dataMatrixScore = 0;
-    if (!IsDataMatrixTimingEdge(edgeIndex)) {
-        for (int index : records) {
-            const NeighbourRecord& record = probe.GetRecord(index);
-            const int score = EdgeProfileHelper(record.runLengths, record.firstValue == 255);
-            probe.dataMatrixScore = std::max(probe.dataMatrixScore, score);
-        }
-        return;
-    }
-    constexpr float kRunTolerance = 1.5f;
-    constexpr int kLeastRuns = 5;
-    std::vector<int> histogram(probe.GetPixelCount() + 1);
-    for (int index : records) {
-        const std::vector<int>& runs = probe.GetRecord(index).runLengths;
-        float width = 0;
-        const int score = ProbeEdgeProfile(runs, 0, static_cast<int>(runs.size()) - 1, kRunTolerance, kLeastRuns,
-                                           &width, true, &histogram);
-        if (score <= probe.dataMatrixScore) continue;
-        probe.dataMatrixScore = score;
-        probe.dataMatrixModuleSize = probe.GetPixelStep() * width;
+    std::vector<int> histogram;
+    for (const int* offset = offsets; offset != std::end(offsets) && probe.dataMatrixScore < kBestScore; ++offset) {
+        if (std::find(offsets, offset, *offset) != offset) continue;
+        const OV_LineSegment line = probe.GetLineOfRecord(*offset);
+        const DataMatrixLineScore* found = known.Find(line, isTiming);
+        const DataMatrixLineScore score = found ? *found : ScoreLine(probe, *offset, isTiming, histogram);
+        if (!found) known.Keep(line, isTiming, score);
+        if (score.score <= probe.dataMatrixScore) continue;
+        probe.dataMatrixScore = score.score;
+        if (isTiming) probe.dataMatrixModuleSize = score.moduleSize;
     }
 }
 
@@ -164,7 +167,7 @@ DataMatrixTimingOffset FindDataMatrixTimingOffset(const LVX_CodeArea& area, cons
 }
 
 void SmallStepBoundAdjuster::UpdateDataMatrixScore(BdProbeLineWithNeighbour& probe) const {
-    CalcDataMatrixEdgeScore(probe, mSearch.edgeIndex, edgeSet->GetModuleSize());
+    CalcDataMatrixEdgeScore(probe, mSearch.edgeIndex, edgeSet->GetModuleSize(), mLineScores);
 }
 
 bool SmallStepBoundAdjuster::OnDataMatrixFinderSide() {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "main/lvx_barcodezoneformatdetection/classifiers/datamatrix_line_scores.h"
 #include "main/lvx_barcodezoneformatdetection/edges/bound_probe_line.h"
 #include "pipeline/code_area.h"
 #include "platform/base/ovlinesegment.h"
@@ -12,7 +13,8 @@ constexpr bool IsDataMatrixTimingEdge(int edgeIndex) { return edgeIndex < 2; }
 
 // How solid, or how regular, the lines on and just inside of the probe are: the probe's DataMatrix score, and on timing
 // edges its module size. The probe collects runs. Probes that have a score keep it.
-void CalcDataMatrixEdgeScore(BdProbeLineWithNeighbour& probe, int edgeIndex, float moduleSize);
+void CalcDataMatrixEdgeScore(BdProbeLineWithNeighbour& probe, int edgeIndex, float moduleSize,
+                             DataMatrixLineScores& known);
 
 // Where a solid edge ends on a line laid along it. `edgeIndex` tells on which side of the line the code lies.
 OVPoint_<int> FindDataMatrixSolidEdgeEnd(const OV_LineSegmentEnhanced& line, float moduleSize, const OVMatrix& image,

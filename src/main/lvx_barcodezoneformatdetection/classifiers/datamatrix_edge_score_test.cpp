@@ -27,11 +27,12 @@ TEST(DataMatrixEdgeScore, TellsPatternsFromData) {
     const OVRef<OVMatrix> image = DrawDataMatrix();
     const LVX_CodeArea area = MakeArea(*image);
     constexpr uint32_t kSides[] = {0, 3, 1, 2};
+    DataMatrixLineScores known;
     for (int edge = 0; edge < 4; ++edge) {
         const auto probeInside = [&](int modules) {
             const OV_LineSegmentEnhanced line = area.GetTranslatedEdge(edge, QED_INWARD, modules * kModule);
             BdProbeLineWithNeighbour probe(line, kSides[edge], 2, image.get(), true);
-            CalcDataMatrixEdgeScore(probe, edge, kModule);
+            CalcDataMatrixEdgeScore(probe, edge, kModule, known);
             return probe;
         };
         const BdProbeLineWithNeighbour border = probeInside(0);
@@ -39,6 +40,28 @@ TEST(DataMatrixEdgeScore, TellsPatternsFromData) {
         EXPECT_LT(probeInside(3).dataMatrixScore, border.dataMatrixScore) << edge;
         const float moduleSize = IsDataMatrixTimingEdge(edge) ? kModule : -1;  // solid edges have none to measure
         EXPECT_NEAR(border.dataMatrixModuleSize, moduleSize, 0.5) << edge;
+    }
+}
+
+TEST(DataMatrixEdgeScore, LinesThatAreMetAgainKeepTheirScores) {
+    const OVRef<OVMatrix> image = DrawDataMatrix();
+    const LVX_CodeArea area = MakeArea(*image);
+    constexpr uint32_t kSides[] = {0, 3, 1, 2};
+    DataMatrixLineScores known;
+    for (int edge = 0; edge < 4; ++edge) {
+        for (int step = 0; step < 60; ++step) {
+            const int inward = step % 12, turned = step / 12;
+            const OV_LineSegmentEnhanced line = area.GetTranslatedEdge(edge, QED_INWARD, inward);
+            const OVPoint_<int> end = line.GetEndPoint();
+            BdProbeLineWithNeighbour probe({line.GetStartPoint(), {end.x + turned, end.y + turned}}, kSides[edge], 2,
+                                           image.get(), true);
+            BdProbeLineWithNeighbour fresh = probe;
+            DataMatrixLineScores none;
+            CalcDataMatrixEdgeScore(probe, edge, kModule, known);
+            CalcDataMatrixEdgeScore(fresh, edge, kModule, none);
+            EXPECT_EQ(probe.dataMatrixScore, fresh.dataMatrixScore) << edge << " " << inward << " " << turned;
+            EXPECT_EQ(probe.dataMatrixModuleSize, fresh.dataMatrixModuleSize) << edge << " " << inward << " " << turned;
+        }
     }
 }
 

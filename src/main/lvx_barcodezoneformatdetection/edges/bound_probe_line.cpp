@@ -15,35 +15,36 @@ constexpr int kPixelsOfWord = PixelPath::kPixelsOfWord;
 constexpr uint64_t kOneInEach = 0x0101010101010101;
 static_assert(std::endian::native == std::endian::little, "the first pixel of a word is its lowest byte");
 
-uint64_t LoadWord(const uint8_t* values) {
+uint64_t InkAt(const uint8_t* values) {
     uint64_t word;
     std::memcpy(&word, values, kPixelsOfWord);
-    return word;
+    return word & kOneInEach;
 }
 
-uint64_t InkAt(const uint8_t* values) { return LoadWord(values) & kOneInEach; }
-// Pixels that differ from the one before.
-uint64_t ChangesAt(const uint8_t* values) { return InkAt(values) ^ InkAt(values - 1); }
+// How many marked pixels lie before each place, modulo 256: no part that is asked for is as long.
+class PlaceCounts {
+public:
+    PlaceCounts() { mBefore[0] = 0; }
+    void AddWord(int begin, uint64_t marks) {
+        mSums = (marks + (mSums >> kBitsBeforeLast)) * kOneInEach;
+        std::memcpy(mBefore + 1 + begin, &mSums, kPixelsOfWord);
+    }
+    int Count(int begin, int end) const { return static_cast<uint8_t>(mBefore[end] - mBefore[begin]); }
 
-// For less than a word.
-uint64_t KeepFirst(uint64_t word, int pixels) { return word & ((uint64_t{1} << kPixelsOfWord * pixels) - 1); }
+    static constexpr int kBitsBeforeLast = 56;  // pixel of a word
 
-template <uint64_t (&WordAt)(const uint8_t*)>
-int Count(const uint8_t* values, int begin, int end) {
-    if (begin >= end) return 0;
-    uint64_t sums = 0;
-    for (; begin + kPixelsOfWord <= end; begin += kPixelsOfWord) sums += WordAt(values + begin);
-    sums += KeepFirst(WordAt(values + begin), end - begin);
-    return static_cast<int>(sums * kOneInEach >> 56);
-}
+private:
+    uint64_t mSums = 0;
+    uint8_t mBefore[1 + PixelPath::kMostPixels + kPixelsOfWord];
+};
 
 float ShareOf(int part, int whole) { return whole > 0 ? static_cast<float>(part) / whole : 0.0f; }
 
 void MeasureRuns(const uint8_t* values, ReadableSpan span, int count, std::vector<int>& lengths) {
     int run = 0, start = 0;
     for (int i = span.begin + 1; i < span.end; i += kPixelsOfWord) {
-        uint64_t changes = ChangesAt(values + i);
-        if (i + kPixelsOfWord > span.end) changes = KeepFirst(changes, span.end - i);
+        uint64_t changes = InkAt(values + i) ^ InkAt(values + i - 1);
+        if (i + kPixelsOfWord > span.end) changes &= (uint64_t{1} << kPixelsOfWord * (span.end - i)) - 1;
         for (; changes != 0; changes &= changes - 1) {
             const int end = i + std::countr_zero(changes) / kPixelsOfWord;
             lengths[run++] = end - start;
@@ -55,19 +56,26 @@ void MeasureRuns(const uint8_t* values, ReadableSpan span, int count, std::vecto
 
 // The values outside of the span are no ink.
 void Measure(const uint8_t* values, int count, ReadableSpan span, bool collectRuns, NeighbourRecord& record) {
+    PlaceCounts ink, changes;
+    uint64_t previous = values[0] & 1;
+    for (int i = 0; i < count; i += kPixelsOfWord) {
+        const uint64_t word = InkAt(values + i);
+        ink.AddWord(i, word);
+        changes.AddWord(i, word ^ (word << 8 | previous));
+        previous = word >> PlaceCounts::kBitsBeforeLast;
+    }
     const int half = (count + 1) / 2, third = count / 3;
-    const auto countInk = [=](int begin, int end) { return Count<InkAt>(values, begin, end); };
-    const int middle = countInk(count - half, half);  // a pixel or none
-    const int beforeMiddle = countInk(third, count - half), behindMiddle = countInk(half, count - third);
-    record.firstThirdInk = countInk(0, third);
-    record.middleThirdInk = beforeMiddle + middle + behindMiddle;
-    record.lastThirdInk = countInk(count - third, count);
-    record.firstHalfInk = record.firstThirdInk + beforeMiddle + middle;
-    record.secondHalfInk = middle + behindMiddle + record.lastThirdInk;
+    record.firstHalfInk = ink.Count(0, half);
+    record.secondHalfInk = ink.Count(count - half, count);
+    record.firstThirdInk = ink.Count(0, third);
+    record.middleThirdInk = ink.Count(third, count - third);
+    record.lastThirdInk = ink.Count(count - third, count);
     record.ink = record.firstThirdInk + record.middleThirdInk + record.lastThirdInk;
 
-    const auto countChanges = [=](int begin, int end) {
-        return Count<ChangesAt>(values, std::max(begin, span.begin + 1), std::min(end, span.end));
+    const auto countChanges = [&](int begin, int end) {
+        begin = std::max(begin, span.begin + 1);
+        end = std::min(end, span.end);
+        return begin < end ? changes.Count(begin, end) : 0;
     };
     constexpr int kEndOfLine = 1;  // counts as a change
     record.firstHalfChanges = countChanges(0, half);
@@ -162,6 +170,13 @@ int BdProbeLineWithNeighbour::GetRecordIndex(int offsetPixels) {
     }
     if (!IsComputed(static_cast<int>(index))) ComputeRecord(static_cast<int>(index));
     return static_cast<int>(index);
+}
+
+OV_LineSegment BdProbeLineWithNeighbour::GetLineOfRecord(int offsetPixels) const {
+    OVPoint_<int> start = mFirst, end = mSecond;
+    start[mAxis] += offsetPixels * mOutward;
+    end[mAxis] += offsetPixels * mOutward;
+    return {start, end};
 }
 
 NeighbourRecord BdProbeLineWithNeighbour::MeasureBand(const std::vector<int>& indexes) const {

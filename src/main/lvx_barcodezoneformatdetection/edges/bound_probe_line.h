@@ -62,7 +62,8 @@ public:
         if (mStates[index] == RecordState::kIdle) mStates[index] = RecordState::kNeeded;
     }
     void ComputeNeededRecords();
-    int GetRecordIndex(int offsetPixels);  // measured, and added when it is new
+    int GetRecordIndex(int offsetPixels);                    // measured, and added when it is new
+    OV_LineSegment GetLineOfRecord(int offsetPixels) const;  // with just the pixels that are measured
     bool IsComputed(int index) const { return mStates[index] == RecordState::kComputed; }
     // Empty before it is computed.
     const NeighbourRecord& GetRecord(int index) const { return IsComputed(index) ? mRecords[index] : kEmptyRecord; }

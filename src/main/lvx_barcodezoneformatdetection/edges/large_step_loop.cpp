@@ -167,11 +167,12 @@ void CodeAreaBoundDetector::RestoreGroups(const BarcodeFormatContainer& saved) {
 // Whether the timing edges are clearer than the entry probes were.
 bool CodeAreaBoundDetector::HasBetterDataMatrixEdges(std::vector<BdProbeLineWithNeighbour>& entryProbes) const {
     constexpr int kLeastScore = 11, kGoodScore = 51;
+    DataMatrixLineScores known;
     for (int i = 0; i < 2; ++i) {
         BdProbeLineWithNeighbour &before = entryProbes[i],
                                  now(mCodeArea->GetEdges()[i], edgeSet->sideCodes[i], 2, image, true);
-        CalcDataMatrixEdgeScore(before, i, mCodeArea->moduleSize);
-        CalcDataMatrixEdgeScore(now, i, mCodeArea->moduleSize);
+        CalcDataMatrixEdgeScore(before, i, mCodeArea->moduleSize, known);
+        CalcDataMatrixEdgeScore(now, i, mCodeArea->moduleSize, known);
         const bool isBetter = now.dataMatrixScore >= kLeastScore &&
                               (before.dataMatrixScore < 1 || before.dataMatrixScore <= 2 * now.dataMatrixScore);
         const bool isSamePattern =

@@ -30,13 +30,16 @@ public:
     ReadableSpan Read(const OVMatrix& image, int axis, int offset, Values& values) const;
 
 private:
+    void FindPlaces(const OV_LineSegmentEnhanced& line);
     OVPoint_<int> GetPixel(int index) const;
+    void ReadPixels(const uint8_t* start, Values& values) const;
 
     OV_LineSegment mLine;
     int mCount = 0, mStep = 1;
     int64_t mLength = 0;  // pixels from start to end
     OVPoint_<int> mLast;
-    std::vector<std::ptrdiff_t> mPlaces;  // whole words of them
+    std::ptrdiff_t mRowBytes = 0;
+    std::vector<std::ptrdiff_t> mPlaces;  // from the start; a moved line keeps them
 };
 
 }  // namespace orvane::lvx

@@ -18,12 +18,12 @@ OVMatrix Texture(int columns, int rows) {
 TEST(PixelPath, ReadsThePixelsOfTheMovedLine) {
     const OVMatrix image = Texture(700, 600);
     const OV_LineSegmentEnhanced lines[] = {
-        {{10, 20}, {90, 20}}, {{90, 20}, {10, 23}},     {{50, 90}, {47, 10}},  {{30, 40}, {71, 81}},
-        {{5, 5}, {690, 300}}, {{-20, 300}, {60, 290}},  {{8, 595}, {12, 640}}, {{3, 3}, {3, 3}},
-        {{300, 1}, {44, 2}},  {{-90, -10}, {-30, -10}}, {{0, 599}, {699, 0}},
+        {{10, 20}, {90, 20}}, {{12, 27}, {92, 27}}, {{90, 20}, {10, 23}},     {{50, 90}, {47, 10}},
+        {{30, 40}, {71, 81}}, {{5, 5}, {690, 300}}, {{-20, 300}, {60, 290}},  {{8, 595}, {12, 640}},
+        {{3, 3}, {3, 3}},     {{300, 1}, {44, 2}},  {{-90, -10}, {-30, -10}}, {{0, 599}, {699, 0}},
     };
+    PixelPath path;
     for (const OV_LineSegmentEnhanced& line : lines) {
-        PixelPath path;
         path.Draw(line, image);
         std::vector<OVPoint_<int>> pixels;
         line.Pixelate(pixels, 0, path.GetStep());

@@ -74,13 +74,13 @@ bool IsBesideDarkLines(Probe& probe, float moduleSize) {
     const float length = probe.GetRealLength();
     const int modulesBeyondUsual = MathUtils::truncate(length / std::max(1.0f, moduleSize)) - 15;
     const float darkShare = std::clamp(0.8f - modulesBeyondUsual / 150.0f, 0.65f, 0.8f);
-    int darkLines = 0;
-    for (int k = 1; k <= 3; ++k) {
-        const int offset = moduleSize > 3 ? MathUtils::truncate(k * moduleSize) : k;
+    const auto isDark = [&](int line) {
+        const int offset = moduleSize > 3 ? MathUtils::truncate(line * moduleSize) : line;
         const NeighbourRecord& record = probe.GetRecord(probe.GetRecordIndex(-offset));
-        darkLines += record.firstHalfRatio + record.secondHalfRatio > 2 * darkShare;
-    }
-    return darkLines >= 2;
+        return record.firstHalfRatio + record.secondHalfRatio > 2 * darkShare;
+    };
+    const bool isFirstDark = isDark(1), isSecondDark = isDark(2);
+    return isFirstDark == isSecondDark ? isFirstDark : isDark(3);  // two of three
 }
 
 // Out with the half that still has ink outside.
@@ -180,7 +180,7 @@ void BdAdjusterBase::EvaluateProbeLine(Probe& probe, int edgeIndex) {
     probe.score = probe.sideScore + probe.outerScore;
     if ((probe.status == BLS_ON_BORDER || probe.status == BLS_DATAMATRIX_FINDER) && probe.dataMatrixScore < 0) {
         if (groups == BFG_DATAMATRIX) {
-            CalcDataMatrixEdgeScore(probe, edgeIndex, moduleSize);
+            CalcDataMatrixEdgeScore(probe, edgeIndex, moduleSize, mLineScores);
         } else {
             probe.dataMatrixScore = 0;
         }
@@ -192,7 +192,7 @@ int BdAdjusterBase::JudgeCrossingDataMatrixLine(Probe& probe, int edgeIndex) con
     constexpr int kFinderScore = 70;
     constexpr float kSmallestRatio = 0.8f;
     const float moduleSize = edgeSet->GetModuleSize();
-    CalcDataMatrixEdgeScore(probe, edgeIndex, moduleSize);
+    CalcDataMatrixEdgeScore(probe, edgeIndex, moduleSize, mLineScores);
     if (probe.dataMatrixScore > kFinderScore) {
         if (edgeIndex != 1) return BLS_DATAMATRIX_FINDER;
         const OV_LineSegmentEnhanced& opposite = edgeSet->GetEdges()[3];
@@ -215,7 +215,7 @@ bool BdAdjusterBase::IsBoundLine(Probe& probe, int edgeIndex, int* score) {
     constexpr int kLeastDataMatrixScore = 66, kLeastScore = 51;
     if (edgeSet->GetGroups() != BFG_DATAMATRIX) return IsBoundLineByProbe(probe, edgeIndex, score);
     EvaluateProbeLine(probe, edgeIndex);
-    CalcDataMatrixEdgeScore(probe, edgeIndex, edgeSet->GetModuleSize());
+    CalcDataMatrixEdgeScore(probe, edgeIndex, edgeSet->GetModuleSize(), mLineScores);
     if (score) *score = probe.dataMatrixScore + probe.score;
     return (probe.dataMatrixScore >= kLeastDataMatrixScore && probe.score >= kLeastScore) ||
            probe.status == BLS_DATAMATRIX_FINDER || (probe.status == BLS_ON_BORDER && probe.rotation == 0);

@@ -1,4 +1,4 @@
-#include "oned/results/score_adjustment.h"
+#include "oned/characters/score_adjustment.h"
 
 #include <algorithm>
 #include <numeric>

@@ -113,13 +113,16 @@ bool OV_ImageProcess::BarcodeImgNormalized(const OVMatrix& source, const OVQuadP
     const bool isTwoLevel = source.IsBinary();  // and stays so
     // A quad that is larger than the picture may be reduced to less than a pixel of it.
     const int reduction = std::min({GetReduction(quad, width, height), source.GetCols(), source.GetRows()});
+    const OVRect_<int> whole(0, 0, fullWidth, fullHeight);
+    const OVRect_<int> part = frame.part.IsEmpty() ? whole : frame.part.ClippedTo(whole);
     OVMatrix drawn;
     if (reduction >= 2 && !isTwoLevel) {
         if (!WarpReduced(source, *transform, reduction, drawn, fullWidth, fullHeight)) return false;
+        if (!frame.part.IsEmpty()) drawn = OVMatrix(drawn, part);
     } else {
         const int interpolation = isTwoLevel ? OVTransform::kNearest : OVTransform::kLinear;
-        if (!OVTransform::OVWarpPerspective(source, drawn, *transform, fullWidth, fullHeight, interpolation,
-                                            OVTransform::kReplicate)) {
+        if (!OVTransform::OVWarpPerspective(source, drawn, *transform, part.width, part.height, interpolation,
+                                            OVTransform::kReplicate, 0, {part.x, part.y})) {
             return false;
         }
     }

@@ -256,6 +256,11 @@ TEST(BarcodeImgNormalized, TiltedCodeIsDrawnUprightInsideItsBorder) {
             EXPECT_NEAR(out.ptr(12 + 12 + y * 25)[12 + 12 + x * 25], (x + y) % 2 == 0 ? 40 : 200, 2) << c.name << field;
         }
         EXPECT_EQ(out.ptr(5)[5], 200) << c.name;
+
+        OVMatrix part;
+        const OVRect_<int> wanted(30, 50, 70, 20);
+        ASSERT_TRUE(OV_ImageProcess::BarcodeImgNormalized(image, quad, {100, 100, -1, -1, wanted}, part));
+        EXPECT_EQ(GetRowsOf(part), GetRowsOf(OVMatrix(out, wanted))) << c.name;
     }
 }
 

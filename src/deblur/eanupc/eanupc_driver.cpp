@@ -41,6 +41,8 @@ void ProjectModules(EanUpcGrid& grid, const EanUpcHypothesis& hypothesis) {
         grid.modules[m].startPixel = placeOf(m);
         grid.modules[m].endPixel = placeOf(m + 1);
     }
+    grid.isOrdered = std::all_of(grid.modules.begin(), grid.modules.end(),
+                                 [](const EanUpcModule& module) { return module.startPixel <= module.endPixel; });
 }
 
 // The guard of six modules shows an extremum in each of them, from the left when UPC-E runs from right to left. False:

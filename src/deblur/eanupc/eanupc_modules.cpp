@@ -20,8 +20,12 @@ int EndOfEqualRun(const EanUpcGrid& grid, int module, int step) {
 
 std::vector<ModuleOverlap> FindOverlappingModules(const EanUpcGrid& grid, int firstPixel, int lastPixel) {
     std::vector<ModuleOverlap> found;
-    for (int m = 0; m < grid.Size(); ++m) {
+    const auto begin = grid.modules.begin(), end = grid.modules.end();
+    const auto isBefore = [&](const EanUpcModule& module) { return module.endPixel < firstPixel; };
+    const auto first = grid.isOrdered ? std::partition_point(begin, end, isBefore) : begin;
+    for (int m = static_cast<int>(first - begin); m < grid.Size(); ++m) {
         const EanUpcModule& module = grid.modules[m];
+        if (grid.isOrdered && module.startPixel > lastPixel) break;
         if (module.endPixel < firstPixel || module.startPixel > lastPixel) continue;
         found.push_back({m, std::min(module.endPixel, lastPixel) - std::max(module.startPixel, firstPixel) + 1});
     }

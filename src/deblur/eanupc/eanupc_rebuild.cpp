@@ -81,6 +81,21 @@ float DistanceBeyond(float value, float reference, int colour) {
     return colour == 1 ? value - reference : reference - value;
 }
 
+// How far the references and the module stand out from the runs beside them, ascending.
+void CollectContrasts(const EanUpcGrid& grid, int module, WidthReferences& references) {
+    references.contrasts.clear();
+    const auto add = [&](int m) {
+        const BoundaryPositions boundaries = FindRunBoundaryPositions(grid, m);
+        for (int position : {boundaries.left, boundaries.right}) {
+            if (position > 0) references.contrasts.push_back(std::abs(grid.SeedValue(m) - grid.ValueAt(position)));
+        }
+    };
+    for (const IndexedValue& reference : references.shortRuns) add(reference.index);
+    for (const IndexedValue& reference : references.longRuns) add(reference.index);
+    add(module);
+    std::sort(references.contrasts.begin(), references.contrasts.end());
+}
+
 // Median of how far the profile around the references passes a level near their extrema; below 0 = can't be told.
 float MedianExcess(const EanUpcGrid& grid, const std::vector<IndexedValue>& references, float levelOffset) {
     std::vector<IndexedValue> excesses;
@@ -113,20 +128,12 @@ bool BuildElementsFromModules(const EanUpcGrid& grid, std::vector<OneDDeblurElem
 }
 
 void CollectWidthReferences(const EanUpcGrid& grid, int module, const ReferenceLengths& lengths, int seedsPerSide,
-                            bool wantsContrasts, WidthReferences& references) {
+                            WidthReferences& references) {
     references.shortRuns.clear();
     references.longRuns.clear();
-    references.contrasts.clear();
     const int colour = grid.ColourAt(module);
     if (colour == -1) return;
 
-    const auto addContrasts = [&](int m) {
-        if (!wantsContrasts) return;
-        const BoundaryPositions boundaries = FindRunBoundaryPositions(grid, m);
-        for (int position : {boundaries.left, boundaries.right}) {
-            if (position > 0) references.contrasts.push_back(std::abs(grid.SeedValue(m) - grid.ValueAt(position)));
-        }
-    };
     for (int step : {-1, 1}) {
         int seen = 0;
         for (int m = module + step; grid.Has(m) && seen < seedsPerSide; m += step) {
@@ -138,10 +145,8 @@ void CollectWidthReferences(const EanUpcGrid& grid, int module, const ReferenceL
             const bool isLong = lengths.orLonger ? length >= lengths.longRun : length == lengths.longRun;
             if (length == lengths.shortRun) references.shortRuns.push_back({m, grid.SeedValue(m)});
             if (isLong) references.longRuns.push_back({m, grid.SeedValue(m)});
-            if (length == lengths.shortRun || isLong) addContrasts(m);
         }
     }
-    if (grid.IsSeeded(module)) addContrasts(module);
 }
 
 WidthVerdict ClassifyModuleWidthByExcess(EanUpcGrid& grid, int module, const ReferenceLengths& lengths) {
@@ -149,18 +154,18 @@ WidthVerdict ClassifyModuleWidthByExcess(EanUpcGrid& grid, int module, const Ref
     constexpr size_t kContrastsLooked = 3;
     WidthReferences& references = grid.references;
     int seedsPerSide = lengths.shortRun == 1 ? 5 : 10;
-    CollectWidthReferences(grid, module, lengths, seedsPerSide, true, references);
+    CollectWidthReferences(grid, module, lengths, seedsPerSide, references);
     if (references.longRuns.empty()) {
-        CollectWidthReferences(grid, module, lengths, 2 * seedsPerSide, true, references);
+        CollectWidthReferences(grid, module, lengths, 2 * seedsPerSide, references);
     }
-    if (references.shortRuns.empty() || references.longRuns.empty()) return {};
+    if (references.shortRuns.empty() || references.longRuns.empty() || !grid.IsSeeded(module)) return {};
 
-    std::sort(references.contrasts.begin(), references.contrasts.end());
+    CollectContrasts(grid, module, references);
     float contrast = -1;
     for (size_t i = 0; i < std::min(kContrastsLooked, references.contrasts.size()) && contrast < 0; ++i) {
         if (references.contrasts[i] >= kLeastContrast) contrast = references.contrasts[i];
     }
-    if (contrast < 0 || !grid.IsSeeded(module)) return {};
+    if (contrast < 0) return {};
 
     const float offset = std::max(20.0f, 0.6f * contrast) * (grid.ColourAt(module) == 1 ? 1 : -1);
     const float shortExcess = MedianExcess(grid, references.shortRuns, offset);
@@ -181,11 +186,10 @@ WidthVerdict ClassifyModuleWidthByLevel(EanUpcGrid& grid, int module, const Refe
     WidthReferences& references = grid.references;
     const int colour = grid.ColourAt(module);
     const bool isSingle = lengths.shortRun == 1;
-    CollectWidthReferences(grid, module, lengths, isSingle ? 5 : 10, false, references);
+    CollectWidthReferences(grid, module, lengths, isSingle ? 5 : 10, references);
     const bool hasNear = !references.shortRuns.empty() && !references.longRuns.empty();
     if (!hasNear) {
-        CollectWidthReferences(grid, module, {lengths.shortRun, lengths.longRun, true}, isSingle ? 10 : 15, false,
-                               references);
+        CollectWidthReferences(grid, module, {lengths.shortRun, lengths.longRun, true}, isSingle ? 10 : 15, references);
     }
     const float shortLevel = MedianOfPairValues(references.shortRuns);
     const float longLevel = MedianOfPairValues(references.longRuns);
@@ -238,7 +242,7 @@ bool HavePlausibleWidths(EanUpcGrid& grid, const std::vector<OneDDeblurElement>&
         const WidthVerdict verdict = TestModuleWidth(grid, m);
         if (length > 1 ? verdict.isNarrow : verdict.isWide) return false;
         if (length != 4) continue;
-        CollectWidthReferences(grid, m, {1, 2, true}, 5, false, grid.references);
+        CollectWidthReferences(grid, m, {1, 2, true}, 5, grid.references);
         for (const IndexedValue& reference : grid.references.longRuns) {
             if (DistanceBeyond(reference.value, grid.SeedValue(m), element.colour) > kWeakestWideRun) return false;
         }

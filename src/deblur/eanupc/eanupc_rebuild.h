@@ -16,7 +16,7 @@ struct ReferenceLengths {
 };
 // Modules around `module` whose runs are known to be short or long; `seedsPerSide` limits how far it looks.
 void CollectWidthReferences(const EanUpcGrid& grid, int module, const ReferenceLengths& lengths, int seedsPerSide,
-                            bool wantsContrasts, WidthReferences& references);
+                            WidthReferences& references);
 
 struct WidthVerdict {
     bool isNarrow = false, isWide = false;  // like the short or the long references

@@ -67,6 +67,7 @@ struct EanUpcGrid {
     std::vector<int> elementOfModule;  // refined element of a seed; -1 = none
     std::vector<int> extremumMark;     // 1 = grey level unusual for its kind, 2 = the weaker neighbour of such a one
     float moduleWidth = 0;             // pixels
+    bool isOrdered = false;            // no module lies before its left neighbour
     EanUpcLevels levels;
     bool sharpGuards = false;
 

@@ -375,20 +375,16 @@ void DeblurTries::Keep(ResultRef result, const MethodEntry& entry, int first, in
     result->setConfidence(score);
 }
 
-OVRef<OVMatrix> CutRows(const OVMatrix& image, double top, double height) {
-    return MakeOVRefOfObject<OVMatrix>(
-        image, OVRect_<int>(0, static_cast<int>(top), image.GetCols(), static_cast<int>(height)));
-}
-
 // A Code 128 symbol that no single band shows whole.
 void DeblurTries::ReadAcrossBands(EstimateMode estimate) {
     constexpr int kLeastRows = 20, kRowsOfThreeBands = 100, kNeedsEqualizing = 6;
-    if (!mayReadAcrossBands || request.isEanUpcOnly || acrossBands || !request.wholeImage) return;
-    const OVMatrix& whole = *request.wholeImage;
-    const int rows = whole.GetRows();
+    if (!mayReadAcrossBands || request.isEanUpcOnly || acrossBands) return;
+    const int rows = request.zone.GetRows();
     const double height = BandHeight(rows), half = height / (2 * rows);
-    OVRef<OVMatrix> middle = request.wholeImage;
-    if (rows > kLeastRows) middle = CutRows(whole, (0.5 - half) * rows, height);
+    const auto cutRows = [&](double top) {
+        return request.zone.CutRows(static_cast<int>(top), static_cast<int>(height));
+    };
+    const OVRef<OVMatrix> middle = rows > kLeastRows ? cutRows((0.5 - half) * rows) : request.zone.CutRows(0, rows);
     const bool equalizes = request.isEqualized && OV_ImageProcess::IsImgNeedGrayEqualized(*middle, kNeedsEqualizing);
 
     std::vector<OVRef<OneD_Debluring>> bands;
@@ -404,7 +400,7 @@ void DeblurTries::ReadAcrossBands(EstimateMode estimate) {
     for (double centre : {0.75, 0.25}) {
         if (rows <= kRowsOfThreeBands) break;
         const double top = half <= 0.25 ? centre - half : centre > 0.5 ? 1 - 2 * half : 0;
-        addBand(CutRows(whole, top * rows, height));
+        addBand(cutRows(top * rows));
     }
 
     // The walk along the characters joins and parts elements as Code 128 wants them; other formats are tried after it.

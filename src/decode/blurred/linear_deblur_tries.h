@@ -3,11 +3,11 @@
 #include <vector>
 
 #include "deblur/bars/oned_debluring.h"
+#include "decode/blurred/upright_zone.h"
 #include "main/lvx_img_readbarcode/records/result.h"
 #include "pipeline/code_area.h"
 #include "pipeline/decode_hints.h"
 #include "platform/base/ovref.h"
-#include "platform/imaging/ov_matrix.h"
 #include "settings/settings_forward.h"
 
 namespace orvane::lvx {
@@ -17,7 +17,7 @@ struct BandRequest {
     OneD_Debluring& engine;  // over the band
     LVX_CodeArea& area;
     DecodeHints& hints;
-    OVRef<OVMatrix> wholeImage;      // the zone drawn upright, which the band was cut from
+    UprightZone& zone;               // which the band was cut from
     int level = 0;                   // how many ways are tried
     bool isEqualized = false;        // the band's grey levels were spread
     bool isEanUpcOnly = false;       // a unit for EAN/UPC codes beside the plain ones

@@ -4,9 +4,11 @@
 #include <chrono>
 #include <cmath>
 #include <mutex>
+#include <optional>
 
 #include "decode/blurred/databar_row_deblur.h"
 #include "decode/blurred/linear_deblur_tries.h"
+#include "decode/blurred/upright_zone.h"
 #include "decode/modes/short_edge_straightening.h"
 #include "main/lvx_img_readbarcode/records/result_point.h"
 #include "pipeline/barcode_image_scaling.h"
@@ -82,7 +84,7 @@ private:
     bool DrawUpright();
 
     bool ReadStackedRows();
-    OVRef<OVMatrix> CutRow(int row, int rowCount) const;
+    OVRef<OVMatrix> CutRow(int row, int rowCount);
 
     void ReadBands();
     void ReadVariants(bool isFirstOnly);
@@ -106,7 +108,7 @@ private:
 
     float scale = 1;
     float uprightHeight = 0;
-    OVRef<OVMatrix> upright;  // the zone with its bars from top to bottom
+    std::optional<UprightZone> upright;
     OVMatrix uprightToSource;
     OVRef<OVMatrix> band;
     OVRect_<int> bandRect;  // in `upright`
@@ -169,31 +171,28 @@ bool LinearDeblurring::DrawUpright() {
     const OVQuadPoints& v = area.GetVertices();
     const int width = static_cast<int>((v[0].DistanceTo(v[1]) + v[2].DistanceTo(v[3])) / 2 * scale);
     uprightHeight = static_cast<float>((v[1].DistanceTo(v[2]) + v[3].DistanceTo(v[0])) / 2 * scale);
-    OVMatrix drawn;
     const double module = area.moduleSize * scale;
     const int border = static_cast<int>(kModulesSearched * module);
-    const UprightFrame frame{width, static_cast<int>(uprightHeight), border, 0};
-    if (!OV_ImageProcess::BarcodeImgNormalized(*unit.grayImage, v, frame, drawn, &uprightToSource)) return false;
-    const int beside = static_cast<int>(kModulesBeside * module) + MeasureReach(drawn, border);
-    const int spare = std::max(border - beside, 0);
-    bandRect = {0, 0, drawn.GetCols() - 2 * spare, drawn.GetRows()};
-    band = upright = MakeOVRefOfObject<OVMatrix>(drawn, OVRect_<int>(spare, 0, bandRect.width, bandRect.height));
-    OVTransform::AddShiftToOperateMat(uprightToSource, spare, 0);
-    return !upright->empty() && uprightToSource.Invert();
+    upright.emplace(*unit.grayImage, v, UprightFrame{width, static_cast<int>(uprightHeight), border, 0});
+    if (upright->IsEmpty()) return false;
+    const int beside = static_cast<int>(kModulesBeside * module) + MeasureReach(upright->GetMiddle(), border);
+    upright->Trim(std::max(border - beside, 0));
+    if (upright->GetRows() <= kLeastRowsToCut) CutBand(0, upright->GetRows());
+    return upright->MapToSource(uprightToSource);
 }
 
 // The middle of a printed row.
-OVRef<OVMatrix> LinearDeblurring::CutRow(int row, int rowCount) const {
+OVRef<OVMatrix> LinearDeblurring::CutRow(int row, int rowCount) {
     const int rows = upright->GetRows(), step = 100 / rowCount;
     const int top = row * step * rows / 100;
     const int bottom = std::max(0, std::min((row + 1) * step * rows / 100, rows - 2));
     const int height = bottom - top + 1;
     if (height <= kLeastRowsToCut) {
-        return MakeOVRefOfObject<OVMatrix>(*upright, OVRect_<int>(0, top, upright->GetCols(), height));
+        return upright->CutRows(top, height);
     }
     const int parts = std::max(2, height / 30);
     const int start = static_cast<int>((0.5 - 1.0 / (2 * parts)) * height);
-    return MakeOVRefOfObject<OVMatrix>(*upright, OVRect_<int>(0, top + start, upright->GetCols(), height / parts));
+    return upright->CutRows(top + start, height / parts);
 }
 
 // False: a row can't be deblurred, thus nothing can be read.
@@ -212,7 +211,7 @@ bool LinearDeblurring::ReadStackedRows() {
 
 void LinearDeblurring::CutBand(double top, int height) {
     bandRect = {0, static_cast<int>(top), upright->GetCols(), height};
-    band = MakeOVRefOfObject<OVMatrix>(*upright, bandRect);
+    band = upright->CutRows(bandRect.y, height);
 }
 
 // Slight contrast is spread over a band so thin that light and shadow don't change in it. False: the contrast is good.
@@ -246,7 +245,7 @@ void LinearDeblurring::ReadBand(bool isEqualized, bool mayReadAcrossBands) {
         isEanUpcSettled = !records.empty() && records.front().second.elementVerdict == 1;
     }
     const EngineLoan engine(wrapper, bandRect, isEqualized, band);
-    const ResultRef found = RunOnedDeblurTries({*engine, area, unit.hints, upright, setting.level, isEqualized,
+    const ResultRef found = RunOnedDeblurTries({*engine, area, unit.hints, *upright, setting.level, isEqualized,
                                                 isEanUpcOnly, isEanUpcSettled, mayReadAcrossBands && !result});
     if (isEanUpcOnly) elementVerdict = std::max(elementVerdict, (*engine).m_refineOutcome);
     const int confidence = result ? result->confidence : 0;

@@ -166,7 +166,9 @@ public:
         const int end = grid.top(blockRow) + grid.blockHeight;
         for (int y = grid.top(blockRow); y < end;) {
             std::fill(mShortSums.begin(), mShortSums.end(), uint16_t(0));
-            for (const int limit = std::min(end, y + kRowsOfShortSum); y < limit; y++) AddRow(image.ptr(y));
+            const int limit = std::min(end, y + kRowsOfShortSum);
+            for (; y + 1 < limit; y += 2) AddRows(image.ptr(y), image.ptr(y + 1));
+            if (y < limit) AddRow(image.ptr(y++));
             for (size_t x = 0; x < mSums.size(); x++) mSums[x] += mShortSums[x];
         }
     }
@@ -182,13 +184,20 @@ public:
 
 private:
     void AddRow(const uint8_t* row) {
+        for (size_t x = 0; x < mSums.size(); x++) {
+            mShortSums[x] += row[x];
+            mDarkest[x] = std::min(mDarkest[x], row[x]);
+            mBrightest[x] = std::max(mBrightest[x], row[x]);
+        }
+    }
+    void AddRows(const uint8_t* a, const uint8_t* b) {
         const size_t width = mSums.size();
         uint16_t* const sums = mShortSums.data();
         uint8_t *const darkest = mDarkest.data(), *const brightest = mBrightest.data();
         for (size_t x = 0; x < width; x++) {
-            sums[x] += row[x];
-            darkest[x] = std::min(darkest[x], row[x]);
-            brightest[x] = std::max(brightest[x], row[x]);
+            sums[x] += static_cast<uint16_t>(a[x] + b[x]);
+            darkest[x] = std::min(darkest[x], std::min(a[x], b[x]));
+            brightest[x] = std::max(brightest[x], std::max(a[x], b[x]));
         }
     }
 

@@ -98,7 +98,6 @@ struct LVXQRLineLocator::ListedLine {
 bool LVXQRLineLocator::Locate(const SeedNeighbours& neighbours, std::vector<QRPatternInfo>& patterns,
                               OVSpatialIndexOfPolygons& index, int seed) const {
     constexpr int kMostLines = 10, kFewestLines = 4, kGoodScore = 70, kLeastScore = 60;
-    constexpr float kMostPaper = 0.15f;
     Square square{.seed = seed, .neighbours = {neighbours.ends[0], neighbours.ends[1]}};
     if (!FrameSquare(neighbours, square)) return false;
     const OV_ContourLine &one = Line(neighbours.ends[0].line), &other = Line(neighbours.ends[1].line);

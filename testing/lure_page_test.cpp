@@ -34,11 +34,10 @@ double MeasureThreshold(const cv::Mat& page) {
     return best;
 }
 
-// What a page may cost in the mean of its kind: a good third more than it takes on an idle machine, of line art a
-// quarter.
+// What a page may cost in the mean of its kind: a good third more than it takes on an idle machine.
 double GetLimit(const std::string& kind) {
     static const std::map<std::string, double> limits{
-        {"text", 120},        {"table", 180},   {"line art", 460}, {"stripes", 220},
+        {"text", 120},        {"table", 180},   {"line art", 400}, {"stripes", 220},
         {"uneven bars", 350}, {"texture", 120}, {"dots", 380},     {"mosaic", 130},
     };
     return limits.at(kind);

@@ -121,8 +121,10 @@ bool OV_ImageProcess::BarcodeImgNormalized(const OVMatrix& source, const OVQuadP
         if (!frame.part.IsEmpty()) drawn = OVMatrix(drawn, part);
     } else {
         const int interpolation = isTwoLevel ? OVTransform::kNearest : OVTransform::kLinear;
-        if (!OVTransform::OVWarpPerspective(source, drawn, *transform, part.width, part.height, interpolation,
-                                            OVTransform::kReplicate, 0, {part.x, part.y})) {
+        OVMatrix toPart = transform->Clone();
+        OVTransform::AddShiftToOperateMat(toPart, part.x, part.y);
+        if (!OVTransform::OVWarpPerspective(source, drawn, toPart, part.width, part.height, interpolation,
+                                            OVTransform::kReplicate)) {
             return false;
         }
     }

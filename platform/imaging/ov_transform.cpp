@@ -268,15 +268,11 @@ bool OVTransform::Rotate(const OVMatrix& source, OVMatrix& destination, double d
 }
 
 bool OVTransform::OVWarpPerspective(const OVMatrix& source, OVMatrix& destination, const OVMatrix& sourceToDestination,
-                                    int width, int height, int interpolation, int borderMode, int borderValue,
-                                    const OVPoint_<int>& origin) {
+                                    int width, int height, int interpolation, int borderMode, int borderValue) {
     if (source.empty() || !IsTransform(&sourceToDestination)) return false;
     if (width < 1 || height < 1 || int64_t{width} * height > kMaxWarpPixels) return false;
     OVMatrix inverse(sourceToDestination);
     if (!inverse.Invert()) return false;
-    if (origin.x != 0 || origin.y != 0) {
-        inverse = MakeMatrix(TransformOf(inverse) * Transform::Shift(origin.x, origin.y), 3);
-    }
     Transform toSource = TransformOf(inverse);
 
     OVMatrix part;

@@ -16,9 +16,8 @@ public:
     bool IsEmpty() const { return image.empty(); }
     int GetRows() const { return image.GetRows(); }
     int GetCols() const { return image.GetCols(); }
-    const OVMatrix& GetMiddle() const {
-        return image;
-    }                                              // only the rows between the outer quarters are sure to be drawn
+    // Only the rows between the outer quarters are sure to be drawn.
+    const OVMatrix& GetMiddle() const { return image; }
     OVRef<OVMatrix> CutRows(int top, int height);  // a copy
 
     void Trim(int columns);                      // on each side

@@ -227,6 +227,7 @@ public:
         }
         if (!isKnown) return false;
         if (!candidates.empty()) return true;
+        // No likely digit fits. The caller tries all rows then, which is left out where the close ones are known.
         useTable = !isStrict;
         for (int row = 0; row < rowCount && isStrict && close != 0; ++row) append(row);
         return true;

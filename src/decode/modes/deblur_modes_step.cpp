@@ -4,7 +4,6 @@
 #include "decode/images/scaled_image_step.h"
 #include "pipeline/decoded_barcode.h"
 #include "pipeline/function_log.h"
-#include "settings/deblur_mode_setting.h"
 
 namespace orvane::lvx {
 

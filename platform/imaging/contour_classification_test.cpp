@@ -123,10 +123,11 @@ TEST(ClassifyContours, FinderPatternsInPoorPictures) {
         EXPECT_EQ(Classify({"58", "0123456789", {"--vers=7"}}, look).contours->qrBlocks.size(), 3u)
             << look.modulePixels;
     }
-    for (double degrees : {0, 17}) {
-        const Scene scene = Classify({"92", "Aztec", {"--vers=1"}}, At(degrees, 2));
-        EXPECT_EQ(scene.contours->aztecBlocks.size(), 1u) << degrees;
-        EXPECT_TRUE(scene.contours->maxiCodeBlocks.empty()) << degrees;
+    // The blur of the last ones leaves nothing of the dot in the middle.
+    for (const Look& look : {At(0, 2), At(17, 2), Poor(0, 3, 1.2, 2), Poor(17, 3, 1.2, 2)}) {
+        const Scene scene = Classify({"92", "Aztec", {"--vers=1"}}, look);
+        EXPECT_EQ(scene.contours->aztecBlocks.size(), 1u) << look.modulePixels << " at " << look.degrees;
+        EXPECT_TRUE(scene.contours->maxiCodeBlocks.empty()) << look.modulePixels << " at " << look.degrees;
     }
 }
 

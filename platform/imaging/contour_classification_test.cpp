@@ -156,6 +156,36 @@ TEST(ClassifyContours, FinderPatternsThatLean) {
     }
 }
 
+DrawnSymbol DrawRoundedFinder(double radius) {  // as a share of half a side
+    constexpr int kModule = 16;
+    DrawnSymbol finder{cv::Mat(7 * kModule, 7 * kModule, CV_8U, cv::Scalar(255)), ""};
+    int colour = 0;
+    for (const int modules : {7, 5, 3}) {
+        const int side = modules * kModule, round = int(radius * side) | 1, from = (7 * kModule - side + round) / 2;
+        cv::Mat square = cv::Mat::zeros(finder.modules.size(), CV_8U);
+        square(cv::Rect(from, from, side - round, side - round)) = 255;
+        cv::dilate(square, square, cv::getStructuringElement(cv::MORPH_ELLIPSE, {round, round}));
+        finder.modules.setTo(colour, square);
+        colour = 255 - colour;
+    }
+    return finder;
+}
+
+TEST(ClassifyContours, RoundedFinderPatternsThatLean) {
+    std::mt19937 random(1);
+    for (const double radius : {0.4, 0.7}) {
+        for (const double shear : {-0.8, -0.4, 0.4, 0.8}) {
+            for (const double degrees : kTurns) {
+                const Look look{.modulePixels = 0.5, .degrees = degrees, .shear = shear, .marginModules = 40};
+                const cv::Mat picture = testing::MakePicture(DrawRoundedFinder(radius), look, random).image;
+                OVContourImg contours(testing::Binarize(picture), INT_MAX, nullptr, 1);
+                contours.ClassifyContours();
+                EXPECT_EQ(contours.qrBlocks.size(), 1u) << radius << " leaning by " << shear << " at " << degrees;
+            }
+        }
+    }
+}
+
 TEST(ClassifyContours, DataMatrixByItsTimingSides) {
     for (const char* version : {"--vers=1", "--vers=5", "--vers=10", "--vers=15", "--vers=25", "--vers=30"}) {
         for (double degrees : kTurns) {

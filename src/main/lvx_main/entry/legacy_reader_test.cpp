@@ -33,6 +33,7 @@ int CountResults(const CBarcodeReader& reader) {
 
 TEST(LegacyReader, MissingArgumentsAndSettings) {
     const TemporaryFile settings("{}"), picture(testing::MakeJpeg(OVMatrix(20, 20, OVMatrix::k8U), 0));
+    const TemporaryFile withoutItsEnd(testing::MakePnm(OVMatrix(20, 20, OVMatrix::k8U, 255)).substr(0, 300));
     const unsigned char pixels[4] = {};
     CBarcodeReader reader;
     EXPECT_EQ(reader.DecodeFile(picture.path(), "Default"), EC_VALUE_INVALID);
@@ -43,6 +44,7 @@ TEST(LegacyReader, MissingArgumentsAndSettings) {
     EXPECT_EQ(reader.DecodeFile(picture.path(), "Unknown"), EC_TEMPLATE_NOT_FOUND);
     EXPECT_EQ(reader.DecodeFile("/nowhere/picture.png", nullptr), EC_FILE_NOT_OPENED);
     EXPECT_EQ(reader.DecodeFile(picture.path(), nullptr), EC_OK);
+    EXPECT_EQ(reader.DecodeFile(withoutItsEnd.path(), nullptr), EC_NO_SOURCE_IMAGE);
     EXPECT_EQ(reader.GetAllTextResults(nullptr), EC_NULL_ARGUMENT);
     EXPECT_EQ(CountResults(reader), 0);
     CBarcodeReader::FreeTextResults(nullptr);

@@ -58,7 +58,7 @@ struct FileReading {
     std::vector<OwnedTextResult>& results;
 };
 
-int ReadPage(void* context, const unsigned char* dib, int length, int pageIndex, int* pageResult, int,
+int ReadPage(void* context, const unsigned char* dib, int length, int pageIndex, int* pageResult, int isCutOff,
              int orientation) {
     constexpr int kAsStored = 2;
     const auto image = MakeOVRefOfObject<OVMatrix>();
@@ -71,13 +71,16 @@ int ReadPage(void* context, const unsigned char* dib, int length, int pageIndex,
                                           transform);
 
     auto& reading = *static_cast<FileReading*>(context);
-    for (OwnedTextResult& result : DecodeLMRImg(reading.graph, image)) {
+    std::vector<OwnedTextResult> found = DecodeLMRImg(reading.graph, image);
+    // What is missing of the page may have held a barcode.
+    *pageResult = isCutOff && found.empty() ? EC_NO_SOURCE_IMAGE : EC_OK;
+    for (OwnedTextResult& result : found) {
         tagLocalizationRecord& localization = *result->localization;
         localization.pageNumber = pageIndex;
         for (int i = 0; i < 9; ++i) localization.transform[i] = transform[i];
         reading.results.push_back(std::move(result));
     }
-    return *pageResult = EC_OK;
+    return *pageResult;
 }
 
 }  // namespace

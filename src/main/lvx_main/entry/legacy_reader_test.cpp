@@ -4,6 +4,7 @@
 
 #include <climits>
 #include <cstdio>
+#include <functional>
 #include <random>
 #include <string>
 #include <thread>
@@ -138,6 +139,26 @@ TEST(LegacyReader, FilesAndBuffersGiveTheSameCode) {
         EXPECT_LT(testing::LargestCornerDistance(picture.corners, found), 2 * picture.modulePixels);
         CBarcodeReader::FreeTextResults(&reading);
     }
+}
+
+TEST(LegacyReader, CallsThatItDoesntKnowLeaveNoOldResults) {
+    std::mt19937 random(1);
+    const cv::Mat image = MakePicture(testing::DrawSymbol({"58", "old", {}}), {}, random).image;
+    const TemporaryFile settings("{}");
+    CBarcodeReader reader;
+    ASSERT_EQ(reader.InitRuntimeSettingsWithFile(settings.path(), CM_REPLACE, nullptr, 0), EC_OK);
+    char message[80] = "";
+    const std::function<int()> calls[] = {
+        [&] { return reader.DecodeBase64String("iVBORw==", ""); }, [&] { return reader.DecodeDIB(message, ""); },
+        [&] { return reader.DecodeFileInMemory(image.data, 4, ""); },
+        [&] { return reader.InitRuntimeSettingsWithString("{}", CM_REPLACE, message, sizeof message); }};
+    for (const std::function<int()>& call : calls) {
+        reader.DecodeBuffer(image.data, image.cols, image.rows, static_cast<int>(image.step[0]), IPF_GRAY_8, "");
+        ASSERT_EQ(CountResults(reader), 1);
+        EXPECT_EQ(call(), EC_REPLACE_NOT_SUPPORTED);
+        EXPECT_EQ(CountResults(reader), 0);
+    }
+    EXPECT_STREQ(message, OB_GetErrorString(EC_REPLACE_NOT_SUPPORTED));
 }
 
 TEST(LegacyReader, ServesSeveralThreads) {

@@ -189,6 +189,12 @@ int BarcodeReaderInner::DecodeBuffer(const basic_structures::CImageData& image, 
     return EC_OK;
 }
 
+int BarcodeReaderInner::RefuseCall() {
+    std::lock_guard lock(mMutex);
+    mResults.clear();
+    return EC_REPLACE_NOT_SUPPORTED;
+}
+
 std::vector<OwnedTextResult> BarcodeReaderInner::CopyResults() const {
     std::lock_guard lock(mMutex);
     std::vector<OwnedTextResult> copies;

@@ -40,6 +40,8 @@ public:
     int DecodeFile(const char* path, const std::string& templateName);
     int DecodeBuffer(const basic_structures::CImageData& image, const std::string& templateName);
     std::vector<OwnedTextResult> CopyResults() const;
+    // For calls that this reader doesn't know: an error code, and no results of an earlier picture.
+    int RefuseCall();
 
 private:
     int ReadLMRBarcodeSetting(const std::string& templateName);

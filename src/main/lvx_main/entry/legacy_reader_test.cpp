@@ -61,20 +61,29 @@ TEST(LegacyReader, SettingsFilesThatCantBeUsed) {
     EXPECT_EQ(message.back(), '\0');
 
     const TemporaryFile good("{}"), broken("{"), misspelt(R"({"Templates": []})");
+    const TemporaryFile unknownFormat(R"({
+        "LumoraTemplates": [{"Name": "a", "TargetROIDefs": ["b"]}, {"Name": "c"}],
+        "TargetROIDefOptions": [{"Name": "b", "Tasks": ["d"]}],
+        "BarcodeReaderTaskSettingOptions": [{"Name": "d", "BarcodeFormatIds": ["BF_SQUARE"]}]})");
     const TemporaryFile picture(testing::MakeJpeg(OVMatrix(20, 20, OVMatrix::k8U), 0));
     struct Case {
         const char* name;
         const TemporaryFile& file;
         int code, decodeCode;
+        const char* message;  // a part of it
     };
-    for (const Case& c : {Case{"good", good, EC_OK, EC_OK},
-                          {"broken, in place of the good one", broken, EC_JSON_KIND_INVALID, EC_TEMPLATE_NOT_FOUND},
-                          {"warning", misspelt, EC_WARNING, EC_WARNING}}) {
-        message = "unchanged";
-        EXPECT_EQ(reader.InitRuntimeSettingsWithFile(c.file.path(), CM_REPLACE, message.data(), 9), c.code) << c.name;
-        EXPECT_EQ(message, "unchanged") << c.name;
+    for (const Case& c :
+         {Case{"good", good, EC_OK, EC_OK, "unchanged"},
+          {"broken, in place of the good one", broken, EC_JSON_KIND_INVALID, EC_TEMPLATE_NOT_FOUND, "Line 1"},
+          {"warning", misspelt, EC_WARNING, EC_WARNING, "Templates: "},
+          {"unknown format", unknownFormat, EC_VALUE_INVALID, EC_VALUE_INVALID, "[0].BarcodeFormatIds"}}) {
+        char text[200] = "unchanged";
+        EXPECT_EQ(reader.InitRuntimeSettingsWithFile(c.file.path(), CM_REPLACE, text, sizeof text), c.code) << c.name;
+        EXPECT_NE(std::string(text).find(c.message), std::string::npos) << c.name << ": " << text;
         EXPECT_EQ(reader.DecodeFile(picture.path(), ""), c.decodeCode) << c.name;
     }
+    reader.InitRuntimeSettingsWithFile(unknownFormat.path(), CM_REPLACE, nullptr, 0);
+    EXPECT_EQ(reader.DecodeFile(picture.path(), "c"), EC_OK) << "the template without a fault";
 }
 
 TEST(LegacyReader, BuffersAreReadWithinTheirSize) {

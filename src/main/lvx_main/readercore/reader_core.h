@@ -34,7 +34,7 @@ public:
     BarcodeReaderInner(const BarcodeReaderInner&) = delete;
     BarcodeReaderInner& operator=(const BarcodeReaderInner&) = delete;
 
-    // The message is written when the file can't be read.
+    // The message tells what is wrong with the file or has no effect; it is left alone when there is nothing.
     int InitRuntimeSettingsWithFile(const char* path, char* message, int messageLength);
     // An empty template name stands for the first one.
     int DecodeFile(const char* path, const std::string& templateName);

@@ -158,11 +158,9 @@ TEST(SectionTrees, MissingStagesMeanTheirBuiltInLists) {
         return task.CreateSectionTree(&section, &setting, "page", "t");
     };
     EXPECT_EQ(LocalizationModesOf(*make(2)), Names{"LM_SKIP"});
-    const OVRef<OVParameterTree> greyOnly = make(3);
-    EXPECT_EQ(greyOnly->GetNodesFromMap(IRUT_GRAYSCALE_IMAGE).size(), 1u);
-    EXPECT_TRUE(greyOnly->GetNodesFromMap(IRUT_TRANSFORMED_GRAYSCALE_IMAGE).empty());
-    section.UpdateStage(MakeOVRefOfObject<OV_TransformGrayscaleStage>());
-    EXPECT_EQ(make(3)->GetNodesFromMap(IRUT_DECODED_BARCODES).size(), 2u);
+    const OVRef<OVParameterTree> decoding = make(3);
+    EXPECT_EQ(decoding->GetNodesFromMap(IRUT_TRANSFORMED_GRAYSCALE_IMAGE).size(), 1u);
+    EXPECT_EQ(decoding->GetNodesFromMap(IRUT_DECODED_BARCODES).size(), 2u);
     EXPECT_FALSE(make(4));
 }
 

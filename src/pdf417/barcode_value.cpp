@@ -32,8 +32,9 @@ std::vector<RankedValue> BarcodeValue::RankedValues(std::vector<Positions>* rank
     if (rankedPositions) rankedPositions->clear();
     for (const auto& [value, entry] : votes) {
         if (entry.symbol < leastSymbol || static_cast<float>(entry.count) / best <= kLeastShareOfBest) continue;
-        const auto place = std::find_if(ranked.begin(), ranked.end(),
-                                        [&entry](const RankedValue& other) { return other.votes < entry.count; });
+        const auto place = std::find_if(ranked.begin(), ranked.end(), [count = entry.count](const RankedValue& other) {
+            return other.votes < count;
+        });
         if (rankedPositions) {
             const auto found = positions.find(value);
             rankedPositions->insert(rankedPositions->begin() + (place - ranked.begin()),

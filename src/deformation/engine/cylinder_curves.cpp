@@ -5,7 +5,7 @@
 #include <functional>
 #include <optional>
 #include <random>
-#include <ranges>
+#include <span>
 
 #include "platform/base/mathutils.h"
 
@@ -176,7 +176,7 @@ Points CylinderSideFitter::DrawPoints(const Points& samples) {
 int CylinderSideFitter::Score(const SideModel& model) const {
     constexpr int kOutsideImage = -10, kBorder = 2, kWrongBorder = -3, kInsideCode = -2, kInPaper = -1;
     int score = 0;
-    for (const OVPoint_<int>& p : std::views::take(mEdge, ptrdiff_t(mEnd))) {
+    for (const OVPoint_<int>& p : std::span(mEdge).first(size_t(mEnd))) {
         const float cross = SideModelAt(model, p.x) + 0.5f;
         if (!(cross >= 0 && cross <= float(mLast))) {
             score += kOutsideImage;

@@ -145,7 +145,7 @@ private:
     bool SelectRows(bool wide) {
         constexpr int kSeedScore = 60, kSeedRows = 4, kLeastScore = 30, kStrides = 4;
         const int count = static_cast<int>(mRows.size());
-        const auto isSeed = [this](const RowStatistics& row) { return row.score > kSeedScore; };
+        const auto isSeed = [](const RowStatistics& row) { return row.score > kSeedScore; };
         int seed = 0;
         while (seed + kSeedRows <= count &&
                !std::all_of(mRows.begin() + seed, mRows.begin() + seed + kSeedRows, isSeed)) {

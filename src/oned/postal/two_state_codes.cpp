@@ -92,11 +92,11 @@ ScanRuns LayOnFrame(ScanRuns tallBars, const ScanRuns& allBars) {
         if (first == line.end()) return std::pair(0.0, 0.0);
         return std::pair(first->finerStart + first->finerLength / 2.0, last->finerStart + last->finerLength / 2.0);
     };
-    const auto [from, to] = middlesOfEnds(tallBars);
-    const auto [first, last] = middlesOfEnds(allBars);
-    if (to <= from || last <= first) return tallBars;
-    const auto move = [&, scale = (last - first) / (to - from)](int place) {
-        return static_cast<int>(std::lround(first + (place - from) * scale));
+    const std::pair<double, double> tall = middlesOfEnds(tallBars), all = middlesOfEnds(allBars);
+    if (tall.second <= tall.first || all.second <= all.first) return tallBars;
+    const double scale = (all.second - all.first) / (tall.second - tall.first);
+    const auto move = [&](int place) {
+        return static_cast<int>(std::lround(all.first + (place - tall.first) * scale));
     };
     for (SegmentInfo& run : tallBars) {
         const int end = move(EndOf(run));

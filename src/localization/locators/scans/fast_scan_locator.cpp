@@ -346,7 +346,7 @@ void FastScanLocator::ScanLines(FastScanZoneRecord& zone, int number, bool refin
     follower.Follow(-1, c[0], c[1], isTilted);
     follower.Follow(1, c[3], c[2], isTilted);
     const int top = std::min(c[0].y, c[1].y), bottom = std::max(c[2].y, c[3].y);
-    const auto [left, right] = std::minmax({c[0].x, c[1].x, c[2].x, c[3].x});
+    const int left = std::min({c[0].x, c[1].x, c[2].x, c[3].x}), right = std::max({c[0].x, c[1].x, c[2].x, c[3].x});
     if (zone.refine) {
         area.SetVertices(c);
         const int margin = refinesArea && !isTilted ? static_cast<int>(15 * zone.moduleSize) : 0;

@@ -35,10 +35,11 @@ float MeasureMeanRun(const OV_Quad& quad, const OVMatrix& image) {
 // How long the part of `edge` is that lies within `whole`, which runs the same way.
 double GetCommonLength(const OV_LineSegmentEnhanced& whole, const OV_LineSegmentEnhanced& edge) {
     const int axis = whole.GetLineDirectionStatus();
-    const auto [low, high] = std::minmax(whole.GetStartPoint()[axis], whole.GetEndPoint()[axis]);
-    const auto within = [&](int end) {
-        const int place = edge.GetVertex(end)[axis];
-        return place > low && place < high ? edge.GetVertex(end) : whole.GetVertex(end);
+    const int start = whole.GetStartPoint()[axis], end = whole.GetEndPoint()[axis];
+    const auto within = [&](int vertex) {
+        const int place = edge.GetVertex(vertex)[axis];
+        const bool isWithin = place > std::min(start, end) && place < std::max(start, end);
+        return isWithin ? edge.GetVertex(vertex) : whole.GetVertex(vertex);
     };
     return within(0).DistanceTo(within(1));
 }

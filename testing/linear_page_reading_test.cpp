@@ -485,6 +485,7 @@ TEST(LinearPageReading, NeighboursAreReadOneByOne) {
               {{upca("76258517812"), {"29", "6907439150008", {}}}},
               10,
               false},
+             {"DataBar behind another code", {{upca("64838081188"), {"31", "[10]AB82561", {}}}}, 10, false},
              {"like the rows of a DataBar", {{upca("86656860364")}, {upca("28609574339")}}, 9, false},
          }) {
         const DrawnSymbol sheet = DrawSheet(c.rows, c.gapModules, c.hasRules);

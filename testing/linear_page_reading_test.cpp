@@ -486,6 +486,11 @@ TEST(LinearPageReading, NeighboursAreReadOneByOne) {
               10,
               false},
              {"DataBar behind another code", {{upca("64838081188"), {"31", "[10]AB82561", {}}}}, 10, false},
+             {"stacked DataBar",
+              {{{"81", "[01]90012345678908[10]EB8H3B", {"--cols=2", "--height=108"}}},
+               {{"81", "[01]90012345678908[10]26G8GH768BH6", {"--cols=2", "--height=108"}}}},
+              13,
+              false},
              {"like the rows of a DataBar", {{upca("86656860364")}, {upca("28609574339")}}, 9, false},
          }) {
         const DrawnSymbol sheet = DrawSheet(c.rows, c.gapModules, c.hasRules);

@@ -19,13 +19,17 @@ install_missing() {
             "${missing[@]}" >&2
 }
 
+# is_configured PRESET: not so in a checkout that was copied with its build folder.
+is_configured() { grep -qsxF "CMAKE_HOME_DIRECTORY:INTERNAL=$PWD" "build/$1/CMakeCache.txt"; }
+
 # build PRESET [cmake build arguments]; prints the log only when it fails.
 build() {
-    local preset=$1 log
+    local preset=$1 log fresh=()
     shift
     mkdir -p build
     log=build/$preset.log
-    if ! { cmake --preset "$preset" "${configure[@]}" && cmake --build --preset "$preset" "$@"; } >"$log" 2>&1; then
+    is_configured "$preset" || fresh=(--fresh)
+    if ! { cmake --preset "$preset" "${fresh[@]}" "${configure[@]}" && cmake --build --preset "$preset" "$@"; } >"$log" 2>&1; then
         tail -n 40 "$log" >&2
         echo "The build failed; the whole log is in $log." >&2
         return 1

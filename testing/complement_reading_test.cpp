@@ -38,6 +38,7 @@ struct Cover {
 
 TEST(ComplementMode, ReadsCodesWithACoveredCornerOrEdge) {
     const SymbolRequest qr{"58", "Corner missing", {"--vers=3", "--secure=4"}};          // 29 modules
+    const SymbolRequest larger{"58", "Finder missing", {"--vers=5", "--secure=4"}};      // 37 modules
     const SymbolRequest small{"71", "Edge missing 1234567", {"--vers=7"}};               // 22 modules
     const SymbolRequest regions{"71", "Edge missing 123456789", {"--vers=10"}};          // 32 modules
     const SymbolRequest manyRegions{"71", "Edge missing among regions", {"--vers=17"}};  // 72 modules
@@ -48,6 +49,7 @@ TEST(ComplementMode, ReadsCodesWithACoveredCornerOrEdge) {
     for (const Cover& cover : std::vector<Cover>{{"top left finder", qr, {{0, 0, 7, 7}}},
                                                  {"top right finder", qr, {{22, 0, 7, 7}}},
                                                  {"bottom left finder", qr, {{0, 22, 7, 7}}},
+                                                 {"finder beside data like it", larger, {{0, 30, 7, 7}}},
                                                  {"left edge", small, {{0, 0, 1, 22}}},
                                                  {"bottom edge", small, {{0, 21, 22, 1}}},
                                                  {"left edge of a rectangle", rectangle, {{0, 0, 1, 12}}},

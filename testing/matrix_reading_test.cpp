@@ -140,7 +140,7 @@ TEST(MatrixReading, MicroPdf417OfFewRows) {
 
 // Nothing but the plain bars at its ends may tell a flat symbol.
 TEST(MatrixReading, FlatMicroPdf417) {
-    constexpr int kPictures = 60, kLeastRead = 47;
+    constexpr int kPictures = 60, kLeastRead = 57;
     std::mt19937 random(TestSeed(6));
     PageReader reader(4);
     int read = 0;

@@ -25,6 +25,7 @@ TEST(ProgramTemplates, ReadWhatTheyPromise) {
              {"pharmacode", draw({"51", "117480", {}}).image, "", "117480", ""},
              {"six characters that pass for Code 32", draw({"8", "TSVDB8", {}}).image, "TSVDB8", "A864923976",
               "TSVDB8"},
+             {"slash before a letter, as full ASCII has it", draw({"8", "N/A", {}}).image, "N/A", "N!", "N/A"},
              {"two digits, as stripes give them", draw({"3", "42", {}}).image, "", "", ""},
              {"wrinkled code", wrinkled.image, "", "", "wrinkled label 7919"},
          }) {

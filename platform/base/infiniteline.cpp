@@ -5,7 +5,6 @@
 #include <cmath>
 #include <numbers>
 
-#include "platform/base/mathutils.h"
 
 namespace orvane {
 namespace {

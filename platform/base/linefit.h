@@ -18,7 +18,6 @@ public:
         mProducts += p.x * p.y;
     }
 
-    int CountPoints() const { return mCount; }
     OVPoint_<double> GetCentre() const { return mOrigin + mSum / mCount; }
     OVPoint_<double> GetDirection() const {  // of length 1, to the right or straight up or down
         const OVPoint_<double> mean = mSum / mCount;

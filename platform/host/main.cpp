@@ -79,8 +79,16 @@ bool Open(host::ReaderSession& session, const Arguments& arguments) {
     return code == EC_OK || code == EC_WARNING;
 }
 
+std::string DescribeTrouble(int page, const lvx::CDecodedBarcodesResult& result) {
+    const std::string place = "page " + std::to_string(page), error = result.GetErrorString();
+    const int code = result.GetResultBaseCode();
+    if (code == EC_TIMEOUT) return place + " ran out of time: " + error;
+    return place + ": " + (error.empty() ? OB_GetErrorString(code) : error);
+}
+
 // How many barcodes a file holds; false when something of it couldn't be read.
 bool ReadFile(host::ReaderSession& session, const std::string& file, bool isJson, int& found) {
+    bool hasComplained = false;
     const int code = session.ReadFile(file, [&](int pageIndex, const lvx::CDecodedBarcodesResult& result) {
         const int page = pageIndex + 1;
         for (int i = 0; i < result.GetItemsCount(); ++i) {
@@ -89,12 +97,12 @@ bool ReadFile(host::ReaderSession& session, const std::string& file, bool isJson
                       << std::endl;
         }
         found += result.GetItemsCount();
-        if (result.GetResultBaseCode() == EC_TIMEOUT) {
-            Complain(file, "page " + std::to_string(page) + " ran out of time: " + result.GetErrorString());
+        if (result.GetResultBaseCode() != EC_OK) {
+            Complain(file, DescribeTrouble(page, result));
+            hasComplained = true;
         }
     });
-    // A page that ran out of time has told so.
-    if (code != EC_OK && code != EC_TIMEOUT) Complain(file, OB_GetErrorString(code));
+    if (code != EC_OK && !hasComplained) Complain(file, OB_GetErrorString(code));
     return code == EC_OK;
 }
 

@@ -135,14 +135,26 @@ TEST(OrvaneRead, WhateverACodeHoldsStaysOneLine) {
     EXPECT_EQ(Read({file.path()}).output, std::string(file.path()) + "\t1\tQR_CODE\ta\\x09b\\x0ac\\\\d\n");
 }
 
-TEST(OrvaneRead, APngWithoutItsEndShowsTheRowsThatCame) {
+TEST(OrvaneRead, AFileWithoutItsEndShowsWhatCameAndTellsIt) {
     constexpr double kNoise = 6;  // each row takes as many bytes
     std::mt19937 random(1);
     testing::PageDrawer page(240, 240);
-    page.Add(testing::DrawSymbol({"58", kText, {}}), {.modulePixels = kModulePixels}, {70, 60}, random);
-    const std::string png = MakePng({FromMat(page.Finish(0, 0, kNoise, random)), {}});
-    const TemporaryFile file(png.substr(0, png.size() * 2 / 3));
-    EXPECT_EQ(Read({file.path()}).output, std::string(file.path()) + "\t1\tQR_CODE\t" + kText + "\n");
+    page.Add(testing::DrawSymbol({"58", kText, {}}), {.modulePixels = kModulePixels}, {120, 120}, random);
+    const Picture picture{FromMat(page.Finish(0, 0, kNoise, random)), {}};
+    for (const std::string& bytes : {MakePng(picture), testing::MakeJpeg(picture.image, 0),
+                                     testing::MakeBmp(picture.image), testing::MakePnm(picture.image)}) {
+        SCOPED_TRACE(bytes.substr(0, 4));
+        const TemporaryFile most(bytes.substr(0, bytes.size() * 5 / 6)), little(bytes.substr(0, bytes.size() / 4));
+        const ProgramOutput withCode = Read({most.path()}), withoutCode = Read({little.path()});
+        EXPECT_EQ(withCode.output, std::string(most.path()) + "\t1\tQR_CODE\t" + kText + "\n");
+        EXPECT_EQ(withCode.exitCode, 0);
+        EXPECT_EQ(withoutCode.output, "");
+        EXPECT_EQ(withoutCode.exitCode, 2);
+        for (const ProgramOutput* run : {&withCode, &withoutCode}) {
+            EXPECT_EQ(SplitLines(run->messages).size(), 1u) << run->messages;
+            EXPECT_NE(run->messages.find("ends early"), std::string::npos) << run->messages;
+        }
+    }
 }
 
 TEST(OrvaneRead, ABadFileGetsOneMessageAndTheOthersAreRead) {

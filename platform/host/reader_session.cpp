@@ -56,6 +56,17 @@ PageOutput Collect(const std::vector<OVRef<OVROIDefOutput>>& outputs, int code) 
     return page;
 }
 
+void NoteMissingPart(PageOutput& page) {
+    if (page.code == EC_OK) page.code = EC_NO_SOURCE_IMAGE;
+    page.error = "The file ends early or is damaged" + (page.error.empty() ? "." : "; " + page.error);
+}
+
+// What was found counts, although there may be more.
+bool HasFailed(const PageOutput& page) {
+    const bool isPartRead = page.code == EC_TIMEOUT || page.code == EC_NO_SOURCE_IMAGE;
+    return page.code != EC_OK && !(isPartRead && !page.items.empty());
+}
+
 }  // namespace
 
 int ReaderSession::AttachTask(const std::string& targetDefName, OVTargetTaskSetting& task) {
@@ -111,12 +122,13 @@ int ReaderSession::Open(const std::string& settings, const std::string& template
     return prepared == EC_OK ? code : prepared;
 }
 
-int ReaderSession::ReadPage(const OVRef<OVMatrix>& image, int page, const PageReader& onPage) {
+int ReaderSession::ReadPage(const OVRef<OVMatrix>& image, int page, const PageReader& onPage, bool isCutOff) {
     const auto start = std::chrono::steady_clock::now();
     OVSemaphore semaphore;
     std::vector<OVRef<OVROIDefOutput>> outputs;
-    const int code = RunRegionDependencyGraph(*mGraph, image, semaphore, outputs);
-    const PageOutput output = Collect(outputs, code);
+    const int code = image ? RunRegionDependencyGraph(*mGraph, image, semaphore, outputs) : EC_NO_SOURCE_IMAGE;
+    PageOutput output = Collect(outputs, code);
+    if (isCutOff) NoteMissingPart(output);
     const auto time = std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - start);
     const ResultImpBase base(output.imageId, static_cast<uint64_t>(time.count()), output.code, output.error);
     const OVRef<ResultImpBase> result(mExports.LVX_CreateDecodedBarcodesResult(&output.items, &base));
@@ -124,7 +136,7 @@ int ReaderSession::ReadPage(const OVRef<OVMatrix>& image, int page, const PageRe
     if (!result) return EC_VALUE_INVALID;
     result->release();  // the reference that came with it
     onPage(page, static_cast<const lvx::CDecodedBarcodesResult&>(*result->GetCProductResultPtr()));
-    return output.code == EC_TIMEOUT && !output.items.empty() ? EC_OK : output.code;
+    return HasFailed(output) ? output.code : EC_OK;
 }
 
 int ReaderSession::ReadFile(const std::string& file, const PageReader& onPage) {
@@ -135,9 +147,9 @@ int ReaderSession::ReadFile(const std::string& file, const PageReader& onPage) {
     for (int index = 0; index < pages->GetPageCount(); ++index) {
         MatrixPage page;  // its pixels become the picture: a second copy of a large one needn't fit
         int orientation = 1;
-        const int code = pages->DecodePage(index, page, orientation)
-                             ? ReadPage(MakeOVRefOfObject<OVMatrix>(page.Finish()), index, onPage)
-                             : EC_NO_SOURCE_IMAGE;
+        OVRef<OVMatrix> image;
+        if (pages->DecodePage(index, page, orientation)) image = MakeOVRefOfObject<OVMatrix>(page.Finish());
+        const int code = ReadPage(image, index, onPage, image && page.isCutOff);
         if (firstError == EC_OK) firstError = code;  // the other pages are read all the same
     }
     return firstError;

@@ -123,10 +123,11 @@ TEST(ClassifyContours, FinderPatternsInPoorPictures) {
         EXPECT_EQ(Classify({"58", "0123456789", {"--vers=7"}}, look).contours->qrBlocks.size(), 3u)
             << look.modulePixels;
     }
-    for (double degrees : {0, 17}) {
-        const Scene scene = Classify({"92", "Aztec", {"--vers=1"}}, At(degrees, 2));
-        EXPECT_EQ(scene.contours->aztecBlocks.size(), 1u) << degrees;
-        EXPECT_TRUE(scene.contours->maxiCodeBlocks.empty()) << degrees;
+    // The blur of the last ones leaves nothing of the dot in the middle.
+    for (const Look& look : {At(0, 2), At(17, 2), Poor(0, 3, 1.2, 2), Poor(17, 3, 1.2, 2)}) {
+        const Scene scene = Classify({"92", "Aztec", {"--vers=1"}}, look);
+        EXPECT_EQ(scene.contours->aztecBlocks.size(), 1u) << look.modulePixels << " at " << look.degrees;
+        EXPECT_TRUE(scene.contours->maxiCodeBlocks.empty()) << look.modulePixels << " at " << look.degrees;
     }
 }
 
@@ -151,6 +152,36 @@ TEST(ClassifyContours, FinderPatternsThatLean) {
             const Scene aztec = Classify({"92", "Aztec", {"--vers=1"}}, look);
             ASSERT_EQ(aztec.contours->aztecBlocks.size(), 1u) << shear << " at " << degrees;
             EXPECT_NEAR(OV_Quad(aztec.contours->aztecBlocks[0].vertices).GetArea(), 35 * 35, 70) << shear;
+        }
+    }
+}
+
+DrawnSymbol DrawRoundedFinder(double radius) {  // as a share of half a side
+    constexpr int kModule = 16;
+    DrawnSymbol finder{cv::Mat(7 * kModule, 7 * kModule, CV_8U, cv::Scalar(255)), ""};
+    int colour = 0;
+    for (const int modules : {7, 5, 3}) {
+        const int side = modules * kModule, round = int(radius * side) | 1, from = (7 * kModule - side + round) / 2;
+        cv::Mat square = cv::Mat::zeros(finder.modules.size(), CV_8U);
+        square(cv::Rect(from, from, side - round, side - round)) = 255;
+        cv::dilate(square, square, cv::getStructuringElement(cv::MORPH_ELLIPSE, {round, round}));
+        finder.modules.setTo(colour, square);
+        colour = 255 - colour;
+    }
+    return finder;
+}
+
+TEST(ClassifyContours, RoundedFinderPatternsThatLean) {
+    std::mt19937 random(1);
+    for (const double radius : {0.4, 0.7}) {
+        for (const double shear : {-0.8, -0.4, 0.4, 0.8}) {
+            for (const double degrees : kTurns) {
+                const Look look{.modulePixels = 0.5, .degrees = degrees, .shear = shear, .marginModules = 40};
+                const cv::Mat picture = testing::MakePicture(DrawRoundedFinder(radius), look, random).image;
+                OVContourImg contours(testing::Binarize(picture), INT_MAX, nullptr, 1);
+                contours.ClassifyContours();
+                EXPECT_EQ(contours.qrBlocks.size(), 1u) << radius << " leaning by " << shear << " at " << degrees;
+            }
         }
     }
 }

@@ -5,7 +5,6 @@
 #include <limits>
 #include <opencv2/imgproc.hpp>
 
-#include "platform/base/infiniteline.h"
 #include "platform/base/linefit.h"
 
 namespace orvane {

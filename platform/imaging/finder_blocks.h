@@ -19,6 +19,7 @@ public:
 private:
     bool FindQrFinder(int32_t hole, CodeConnBlock& out) const;
     bool FindAztecFinder(int32_t hole, CodeConnBlock& out) const;
+    bool HasAztecDot(int32_t innerHole, double module, double tolerance) const;
     bool FindBullseye(int32_t hole, CodeConnBlock& out) const;
     template <class Find>
     std::vector<CodeConnBlock> Collect(const Find& find) const;

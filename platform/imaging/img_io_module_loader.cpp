@@ -27,7 +27,8 @@ int LVXImgIOModuleLoader::LVX_DecodeFile(const char* fileName, void* context, Pa
         int orientation = 1, pageResult = EC_OK;
         const bool isDecoded = file->DecodePage(index, page, orientation);
         const unsigned char* dib = isDecoded ? page.Finish() : nullptr;
-        onPage(context, dib, isDecoded ? page.length() : 0, index, &pageResult, 0, orientation);
+        onPage(context, dib, isDecoded ? page.length() : 0, index, &pageResult, isDecoded && page.isCutOff,
+               orientation);
         if (result == EC_OK) result = pageResult;
     }
     if (onEnd) onEnd(context);

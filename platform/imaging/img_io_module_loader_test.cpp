@@ -23,6 +23,7 @@ using testing::TemporaryFile;
 struct LoadedPage {
     OVMatrix image;  // empty for a page without pixels
     int index, orientation;
+    bool isCutOff;
 };
 
 struct Reading {
@@ -44,10 +45,10 @@ struct Reading {
         return code;
     }
 
-    static int OnPage(void* context, const unsigned char* dib, int length, int index, int* result, int,
+    static int OnPage(void* context, const unsigned char* dib, int length, int index, int* result, int isCutOff,
                       int orientation) {
         Reading& reading = *static_cast<Reading*>(context);
-        LoadedPage page{OVMatrix(), index, orientation};
+        LoadedPage page{OVMatrix(), index, orientation, isCutOff != 0};
         int code = 0;
         if (dib) {
             EXPECT_EQ(OVMatrix::GetMatrixByDIB(dib, length, code, 2, page.image), 0);
@@ -86,6 +87,7 @@ TEST(ImageFiles, EveryFormatGivesTheSamePicture) {
         ASSERT_EQ(reading.pages.size(), 1u) << sample.name;
         EXPECT_EQ(GetDifference(reading.pages[0].image, *image), 0) << sample.name;
         EXPECT_EQ(reading.pages[0].orientation, 1) << sample.name;
+        EXPECT_FALSE(reading.pages[0].isCutOff) << sample.name;
     }
 }
 
@@ -136,18 +138,17 @@ TEST(ImageFiles, UnreadableFilesHaveACode) {
     EXPECT_FALSE(OVMatrix::ReadOVMatrixFromFile(nullptr, code, 2));
 }
 
-TEST(ImageFiles, TruncatedFilesFailCleanly) {
+TEST(ImageFiles, TruncatedFilesFailOrTellIt) {
     for (const FileSample& sample : testing::MakeFileSamples()) {
-        // JPEG and PNG show the part that is there, and a TIFF page may lose its colours alone.
-        const bool mayShowMore =
-            sample.name.starts_with("jpeg") || sample.name.starts_with("png") || sample.name == "tiff palette";
+        const bool mayLoseColoursAlone = sample.name == "tiff palette";
         for (size_t length : {sample.bytes.size() / 2, size_t{60}, size_t{20}, size_t{9}}) {
             const TemporaryFile file(sample.bytes.substr(0, length));
             Reading reading;
             const int code = reading.Run(file.path());
             const bool hasPicture = !reading.pages.empty() && !reading.pages[0].image.empty();
             EXPECT_EQ(code == 0, hasPicture) << sample.name << " " << length;
-            EXPECT_TRUE(mayShowMore || !hasPicture) << sample.name << " " << length;
+            EXPECT_TRUE(!hasPicture || reading.pages[0].isCutOff || mayLoseColoursAlone)
+                << sample.name << " " << length;
         }
     }
 }

@@ -2,7 +2,6 @@
 
 #include <vector>
 
-#include "platform/base/ovpoint.h"
 #include "platform/base/ovrect.h"
 #include "platform/imaging/contour.h"
 

@@ -5,7 +5,6 @@
 
 #include "platform/base/ovlinesegment.h"
 #include "platform/base/ovpoint.h"
-#include "platform/base/ovrect.h"
 #include "platform/imaging/ov_matrix.h"
 
 namespace orvane::lvx {

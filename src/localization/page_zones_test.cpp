@@ -9,8 +9,8 @@
 
 #include "decode/module_function_table.h"
 #include "main/lvx_main/entry/module_table_fill.h"
+#include "main/lvx_main/entry/zone_steps.h"
 #include "pipeline/localized_barcode_object.h"
-#include "pipeline/tree/zone_steps.h"
 #include "platform/imaging/regions/data_cache.h"
 #include "platform/imaging/steps/parameter_tree.h"
 #include "settings/barcode_format.h"

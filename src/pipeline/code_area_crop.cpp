@@ -19,6 +19,10 @@ struct CropRect {  // right and bottom lie behind the last pixel
     int Height() const { return bottom - top; }
 };
 
+struct Margins {  // at either side, and above and below
+    int x, y;
+};
+
 // Bars must stay whole: such zones are cut close.
 bool IsBarZone(const LVX_CodeArea& area) {
     const BarcodeFormatContainer& formats = area.formats;
@@ -30,11 +34,7 @@ int ChooseMargin(const LVX_CodeArea& area, const OVRect_<int>& box, int sourceRa
     constexpr int kDefaultMargin = 10;
     if (IsBarZone(area)) {
         const float shortSide = static_cast<float>(std::min(box.width, box.height));
-        const int margin = std::clamp(MathUtils::round(shortSide / sourceRatio) >> 3, 5, 32);
-        if (!area.formats.IsFormat(BFG_POSTAL)) return margin;
-        // Rows of anything make such a code unless they are seen to go on.
-        constexpr float kQuietModules = 4;
-        return std::max(margin, MathUtils::round(kQuietModules * area.moduleSize / sourceRatio));
+        return std::clamp(MathUtils::round(shortSide / sourceRatio) >> 3, 5, 32);
     }
     const float moduleSize = area.moduleSize;
     switch (area.formats.groups) {
@@ -50,10 +50,21 @@ int ChooseMargin(const LVX_CodeArea& area, const OVRect_<int>& box, int sourceRa
     }
 }
 
-CropRect AddMargin(const OVRect_<int>& box, int margin, const OVMatrix& image) {
-    return {std::max(box.x - margin, 0), std::max(box.y - margin, 0),
-            std::min(box.x + box.width - 1 + margin, image.GetCols()),
-            std::min(box.y + box.height - 1 + margin, image.GetRows())};
+Margins ChooseMargins(const LVX_CodeArea& area, const OVRect_<int>& box, int sourceRatio, bool isTurned) {
+    const int margin = ChooseMargin(area, box, sourceRatio);
+    if (!area.formats.IsFormat(BFG_POSTAL)) return {margin, margin};
+    // Rows of anything make such a code unless they are seen to go on.
+    constexpr float kQuietModules = 4;
+    const int wide = std::max(margin, MathUtils::round(kQuietModules * area.moduleSize / sourceRatio));
+    // The kind of code is told from lines at shares of the cut's height, which must meet the ends of the bars. Turned
+    // cuts are narrowed to the bars.
+    return {wide, isTurned ? wide : margin};
+}
+
+CropRect AddMargins(const OVRect_<int>& box, const Margins& margins, const OVMatrix& image) {
+    return {std::max(box.x - margins.x, 0), std::max(box.y - margins.y, 0),
+            std::min(box.x + box.width - 1 + margins.x, image.GetCols()),
+            std::min(box.y + box.height - 1 + margins.y, image.GetRows())};
 }
 
 bool IsNearAxis(int angle, int tolerance) {
@@ -150,13 +161,13 @@ bool CropBarcodeRegion(const OVMatrix* image, LVX_CodeArea& area, OVMatrix* outp
     OVRect_<int> box;
     GetBoundingRectOfPoints(box, area.GetVertices().data(), 4);
     const int sourceRatio = GetSourceImageRatio(*image, area);
-    if (margin < 0) margin = ChooseMargin(area, box, sourceRatio);
-    const CropRect rect = AddMargin(box, margin * sourceRatio, *image);
+    const bool turn = MustTurn(area, angle) || !IsNearAxis(angle, angleTolerance);
+    const Margins margins = margin < 0 ? ChooseMargins(area, box, sourceRatio, turn) : Margins{margin, margin};
+    const CropRect rect = AddMargins(box, {margins.x * sourceRatio, margins.y * sourceRatio}, *image);
     scale = std::max(scale, 1);
     if (rect.Width() <= 0 || rect.Height() <= 0 || !CanEnlarge(rect.Width(), rect.Height(), scale)) return false;
 
     const OVRef<OVMatrix> steps = OVTransform::GetIdentityMatrix();
-    const bool turn = MustTurn(area, angle) || !IsNearAxis(angle, angleTolerance);
     if (!(turn ? CropTurned(*image, area, rect, angle, scale, fillValue, *output, *steps)
                : CropStraight(*image, rect, scale, *output, *steps))) {
         return false;

@@ -3,7 +3,6 @@
 #include "main/lvx_img_readbarcode/records/bit_matrix.h"
 #include "pipeline/code_area.h"
 #include "pipeline/format_groups.h"
-#include "pipeline/geometry_helpers.h"
 #include "pipeline/localization_section_records.h"
 #include "platform/base/ovpoint.h"
 #include "platform/base/ovref.h"

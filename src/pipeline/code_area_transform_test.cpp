@@ -97,17 +97,17 @@ TEST(CropMargin, DependsOnFormatAndSize) {
         uint32_t groups;
         int width, height;
         float moduleSize;
-        int margin;
+        int margin, marginAbove;
     };
     for (const Case& c : {
-             Case{"linear", BFG_LINEAR, 200, 60, 1, 7},
-             Case{"small linear", BFG_LINEAR, 20, 20, 1, 5},
-             Case{"linear with large modules", BFG_LINEAR, 200, 60, 3, 7},
-             Case{"postal with large modules", BFG_POSTAL, 200, 60, 3, 12},
-             Case{"large linear", BFG_LINEAR, 400, 400, 2, 32},
-             Case{"QR with large modules", BFG_QR, 300, 300, 12.7f, 12},
-             Case{"QR with small modules", BFG_QR, 300, 300, 8, 10},
-             Case{"PDF417", BFG_PDF417, 200, 100, 2, 15},
+             Case{"linear", BFG_LINEAR, 200, 60, 1, 7, 7},
+             Case{"small linear", BFG_LINEAR, 20, 20, 1, 5, 5},
+             Case{"linear with large modules", BFG_LINEAR, 200, 60, 3, 7, 7},
+             Case{"postal with large modules", BFG_POSTAL, 200, 60, 3, 12, 7},
+             Case{"large linear", BFG_LINEAR, 400, 400, 2, 32, 32},
+             Case{"QR with large modules", BFG_QR, 300, 300, 12.7f, 12, 12},
+             Case{"QR with small modules", BFG_QR, 300, 300, 8, 10, 10},
+             Case{"PDF417", BFG_PDF417, 200, 100, 2, 15, 15},
          }) {
         const OVMatrix image(600, 600, OVMatrix::k8U, 200);
         LVX_CodeArea area =
@@ -119,6 +119,7 @@ TEST(CropMargin, DependsOnFormatAndSize) {
         ASSERT_TRUE(CropBarcodeRegion(&image, area, &cut, -1, 0, transform.get(), 1, 3)) << c.name;
         EXPECT_DOUBLE_EQ(transform->GetMat()[2], c.margin - 100) << c.name;
         EXPECT_EQ(cut.GetCols(), c.width - 1 + 2 * c.margin) << c.name;
+        EXPECT_EQ(cut.GetRows(), c.height - 1 + 2 * c.marginAbove) << c.name;
     }
 }
 

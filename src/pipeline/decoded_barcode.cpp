@@ -6,7 +6,6 @@
 
 #include "pipeline/code_area_helpers.h"
 #include "pipeline/decoded_text.h"
-#include "pipeline/geometry_helpers.h"
 #include "pipeline/region_comparison.h"
 #include "pipeline/result_clarity.h"
 #include "platform/base/mathutils.h"

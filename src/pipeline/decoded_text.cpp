@@ -7,7 +7,7 @@
 namespace orvane::lvx {
 namespace {
 
-constexpr int kLatin1 = 3;
+constexpr int kLatin1 = 3, kUtf8 = 26;
 constexpr int kFirstFailure = 5;
 constexpr const char* kWarning = "Warning: Unknown character encoding. Retrieve raw bytes and decode accordingly.";
 
@@ -26,11 +26,18 @@ bool AppendConverted(const std::string& text, const matrixcore::ECISegment& segm
     return eciconv_eci_to_utf8(segment.eci, source, length, 0, 0, destination, &needed) < kFirstFailure;
 }
 
+bool IsUtf8(const std::string& text) {
+    const auto* bytes = reinterpret_cast<const unsigned char*>(text.data());
+    int needed = 0;
+    return eciconv_dest_len_utf8(kUtf8, bytes, static_cast<int>(text.size()), 0, 0, &needed) == ECICONV_OK;
+}
+
 }  // namespace
 
 std::string ConvertTextByECISegments(const std::string& text, std::vector<matrixcore::ECISegment> segments) {
     if (segments.empty()) {
-        segments.push_back({kLatin1, 0, static_cast<int>(text.size())});
+        // Most programs write UTF-8 without naming it, and text in another set is hardly ever valid UTF-8 by chance.
+        segments.push_back({IsUtf8(text) ? kUtf8 : kLatin1, 0, static_cast<int>(text.size())});
     } else if (segments.front().start != 0) {
         segments.insert(segments.begin(), {kLatin1, 0, segments.front().start});
     }

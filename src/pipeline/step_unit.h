@@ -4,7 +4,6 @@
 
 #include "platform/base/ovref.h"
 #include "platform/imaging/regions/region_object.h"
-#include "platform/imaging/regions/source_image_object.h"
 #include "platform/imaging/steps/result_unit.h"
 #include "platform/imaging/steps/step_templates.h"
 

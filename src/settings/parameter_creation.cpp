@@ -10,13 +10,13 @@
 #include "platform/imaging/parameters/mode_list.h"
 #include "settings/barcode_sections.h"
 #include "settings/barcode_stages.h"
+#include "settings/text_pattern.h"
 
 namespace orvane {
 namespace {
 
 constexpr int kBarcodeTask = 1;
 const std::string kEveryTarget = "*";
-const std::string kBaseTaskSettingKey = "BaseBarcodeReaderTaskSettingName";
 const std::string kBaseSpecificationKey = "BaseBarcodeFormatSpecification";
 
 // Of several elements with one name the last counts.
@@ -44,7 +44,7 @@ int ReadObjectsByName(OV_LMRParameter& parameter, const std::vector<std::string>
 
     const std::map<std::string, int> indexes = IndexByName(options, names);
     for (const std::string& name : names) {
-        if (indexes.count(name)) continue;
+        if (indexes.count(name) || isRead(name)) continue;
         return parameter.HandleError("", EC_NAME_IN_ARRAY_INVALID, name + " is an invalid name.");
     }
     for (const auto& [name, index] : indexes) {
@@ -57,9 +57,10 @@ int ReadObjectsByName(OV_LMRParameter& parameter, const std::vector<std::string>
 
 int ReadTaskSettingsByName(OV_LMRParameter& parameter, const std::vector<std::string>& names,
                            const ParameterFactoryBase& factory) {
-    return ReadObjectsByName(
-        parameter, names, factory, OV_LMRParameter::BarcodeReaderTaskSettingOptionsKey, kBaseTaskSettingKey,
-        [&parameter](const std::string& name) { return bool(GetLVXTaskSetting(parameter, name)); });
+    return ReadObjectsByName(parameter, names, factory, OV_LMRParameter::BarcodeReaderTaskSettingOptionsKey,
+                             OV_LMRParameter::BaseTaskSettingNameKey, [&parameter](const std::string& name) {
+                                 return bool(GetLVXTaskSetting(parameter, name));
+                             });
 }
 
 int ReadFormatSpecificationsByName(OV_LMRParameter& parameter, const std::vector<std::string>& names) {
@@ -124,6 +125,16 @@ int CreateNamedSettings(OV_LMRParameter& parameter, const std::string& targetNam
     return ReadFormatSpecificationsByName(parameter, CollectSpecificationNames(parameter, taskNames));
 }
 
+// As with a specification's pattern: one that can't be used lets every text pass.
+void CheckFilterPattern(OV_LMRParameter& parameter, const OV_TargetROIDef& target) {
+    const OVRef<OV_ReferenceObjectFilter> filter = target.GetReferenceObjectFilter();
+    const std::string pattern = filter ? filter->GetBarcodeFilteringCondition()->GetBarcodeTextRegExPattern() : "";
+    std::string fault;
+    if (pattern.empty() || TextPattern::Compile(pattern, &fault)) return;
+    parameter.HandleError(IndexedKey(OV_LMRParameter::TargetROIDefOptionsKey, target) + ".BarcodeFilteringCondition",
+                          EC_WARNING, fault);
+}
+
 }  // namespace
 
 const std::string& GetDefaultTaskSettingName() {
@@ -160,14 +171,17 @@ int CreateLVXParameters(OV_LMRParameter* parameter, const std::string& targetNam
     const std::vector<OVRef<OV_TargetROIDef>> targets =
         targetName == kEveryTarget ? parameter->GetTargetROIDefArray() : parameter->GetRelatedTargetROIDefs(targetName);
     parameter->CreateDefaultImageParameter(kBarcodeTask);
+    for (const OVRef<OV_TargetROIDef>& target : targets) CheckFilterPattern(*parameter, *target);
     const LVXTaskFactory factory(parameter);
 
-    if (targets.size() == 1 && targets.front()->IsDefault()) {
-        if (GetLVXTaskSetting(*parameter, GetDefaultTaskSettingName())) return parameter->GetErrorCode();
+    const bool hasDefault =
+        std::any_of(targets.begin(), targets.end(), [](const auto& target) { return target->IsDefault(); });
+    if (hasDefault && !GetLVXTaskSetting(*parameter, GetDefaultTaskSettingName())) {
         OVRef<OV_ParameterFieldBase> task;
         factory.Create(task);
         parameter->AddParameter(task, OV_LMRParameter::BarcodeReaderTaskSettingOptionsKey);
-    } else {
+    }
+    if (!hasDefault || targets.size() > 1) {
         const int code = CreateNamedSettings(*parameter, targetName, factory);
         if (IsSettingFailure(code)) return code;
     }

@@ -19,7 +19,6 @@ namespace {
 
 const std::string kExpectedBarcodesCountKey = "ExpectedBarcodesCount";
 const std::string kBarcodeFormatIdsKey = "BarcodeFormatIds";
-const std::string kBaseNameKey = "BaseBarcodeReaderTaskSettingName";
 const std::string kFormatSpecificationNamesKey = "BarcodeFormatSpecificationNameArray";
 const std::string kDPMCodeReadingModesKey = "DPMCodeReadingModes";
 const std::string kTextResultOrderModesKey = "TextResultOrderModes";
@@ -84,7 +83,8 @@ void LVX_BarcodeReaderTaskSetting::BindSetter() {
     OV_TaskSettingBase::BindSetter();
     using Names = const std::vector<std::string>&;
     BindIntSetter({{kExpectedBarcodesCountKey, [this](int count) { return SetExpectedBarcodesCount(count); }}});
-    BindStringSetter({{kBaseNameKey, [this](const std::string& name) { return SetBaseName(name); }}});
+    BindStringSetter(
+        {{OV_LMRParameter::BaseTaskSettingNameKey, [this](const std::string& name) { return SetBaseName(name); }}});
     BindStringArraySetter(
         {{kFormatSpecificationNamesKey, [this](Names names) { return SetBarcodeFormatSpecificationNameArray(names); }},
          {kBarcodeFormatIdsKey, [this](Names names) { return SetBarcodeFormatIds(names); }}});
@@ -157,7 +157,7 @@ void LVX_BarcodeReaderTaskSetting::UpdateJsonValue(bool writeAll) {
     if (isWanted(kBarcodeFormatIdsKey)) {
         UpdateJsonValueWithStringList(this, kBarcodeFormatIdsKey, barcodeFormatIds.GetFormatStrArray());
     }
-    if (!GetBaseName().empty()) UpdateJsonValueInner(kBaseNameKey, GetBaseName());
+    if (!GetBaseName().empty()) UpdateJsonValueInner(OV_LMRParameter::BaseTaskSettingNameKey, GetBaseName());
     if (!formatSpecificationNames.empty() && GetOutputFlag(kFormatSpecificationNamesKey)) {
         UpdateJsonValueWithStringList(this, kFormatSpecificationNamesKey, formatSpecificationNames);
     }

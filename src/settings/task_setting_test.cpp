@@ -159,5 +159,14 @@ TEST(ParameterCreation, TellsWhatIsWrongInATemplate) {
     }
 }
 
+TEST(ParameterCreation, WarnsOfAFilterPatternThatCantBeUsed) {
+    const Template t(R"({"TargetROIDefOptions": [{"Name": "d", "Tasks": ["a"],
+                             "BarcodeFilteringCondition": {"BarcodeTextRegExPattern": "[0-9"}}],
+                         "BarcodeReaderTaskSettingOptions": [{"Name": "a"}]})",
+                     "d");
+    EXPECT_EQ(t.code, EC_WARNING);
+    EXPECT_NE(t.parameter.GetErrorString().find("[0-9"), std::string::npos) << t.parameter.GetErrorString();
+}
+
 }  // namespace
 }  // namespace orvane

@@ -47,10 +47,10 @@ public:
     bool DecodePage(int, ImagePage& page, int& orientation) override {
         orientation = 1;
         BmpLayout layout;
-        if (!ReadLayout(layout) || layout.pixelsAt + layout.stride() * layout.height > mSize) return false;
+        if (!ReadLayout(layout) || layout.stride() * layout.height > kRoomForMissing * mSize) return false;
         if (!page.Start(layout.width, layout.height, layout.hasPalette() ? 1 : 3)) return false;
         if (layout.hasPalette() && !ReadPalette(layout, page.palette)) return false;
-        return ReadPixels(layout, page);
+        return page.Keep(ReadRows(layout, page), layout.isFromTop);
     }
 
 private:
@@ -114,14 +114,14 @@ private:
         return Read(layout.paletteAt, palette.data(), layout.colours * sizeof(PaletteColour));
     }
 
-    bool ReadPixels(const BmpLayout& layout, ImagePage& page) {
+    int ReadRows(const BmpLayout& layout, ImagePage& page) {  // how many came
         std::vector<uint8_t> line(layout.stride());
-        if (std::fseek(mFile.get(), static_cast<long>(layout.pixelsAt), SEEK_SET) != 0) return false;
+        if (std::fseek(mFile.get(), static_cast<long>(layout.pixelsAt), SEEK_SET) != 0) return 0;
         for (int i = 0; i < page.height(); ++i) {
-            if (std::fread(line.data(), 1, line.size(), mFile.get()) != line.size()) return false;
+            if (std::fread(line.data(), 1, line.size(), mFile.get()) != line.size()) return i;
             ConvertLine(layout, line.data(), page.Row(layout.isFromTop ? i : page.height() - 1 - i), page.width());
         }
-        return true;
+        return page.height();
     }
 
     static void ConvertLine(const BmpLayout& layout, const uint8_t* line, uint8_t* pixels, int width) {

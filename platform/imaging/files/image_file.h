@@ -12,6 +12,9 @@ struct CloseFile {
 };
 using FileHandle = std::unique_ptr<std::FILE, CloseFile>;
 
+// Files that end early are read too when an eighth of the picture can be there: a few bytes can't ask for a large one.
+constexpr int64_t kRoomForMissing = 8;
+
 // An opened image file. Its kind is told by its first bytes, never by its name.
 class ImageFile {
 public:
@@ -21,7 +24,7 @@ public:
     virtual ~ImageFile() = default;
     virtual int GetPageCount() const { return 1; }
     virtual int64_t CountPixels() { return 0; }  // of all pages, when there are several
-    // Fills the page with the pixels as they are stored. Orientation: 1 to 8 as in EXIF.
+    // Fills the page with the pixels as they are stored, or with what came of them. Orientation: 1 to 8 as in EXIF.
     virtual bool DecodePage(int index, ImagePage& page, int& orientation) = 0;
 };
 

@@ -57,7 +57,20 @@ bool ImagePage::Start(int64_t width, int64_t height, int channels) {
     mHeight = static_cast<int>(height);
     mChannels = channels;
     palette = MakeGreyPalette();
+    isCutOff = false;
     return Allocate();
+}
+
+bool ImagePage::Keep(int rows, bool areFirst) {
+    isCutOff = rows < mHeight;
+    FillWithPaper(areFirst ? rows : 0, areFirst ? mHeight : mHeight - rows);
+    return rows > 0;
+}
+
+void ImagePage::FillWithPaper(int firstRow, int endRow) {
+    const auto isDarker = [](const PaletteColour& a, const PaletteColour& b) { return a.green < b.green; };
+    const auto paper = std::max_element(palette.begin(), palette.end(), isDarker) - palette.begin();
+    for (int y = firstRow; y < endRow; ++y) std::fill_n(Row(y), mWidth * mChannels, static_cast<uint8_t>(paper));
 }
 
 bool DibPage::Allocate() {

@@ -24,10 +24,15 @@ public:
     virtual ~ImagePage() = default;
     // Makes room for the pixels; false when the size is out of range.
     bool Start(int64_t width, int64_t height, int channels);
+    // For files that end before their picture does: only so many rows came, the first ones or the last ones. False when
+    // there is none.
+    bool Keep(int rows, bool areFirst = true);
+    void FillWithPaper(int firstRow, int endRow);
     uint8_t* Row(int y) const { return mTopRow + y * mStep; }
     int width() const { return mWidth; }
     int height() const { return mHeight; }
-    Palette palette;  // greys unless the decoder sets it
+    Palette palette;        // greys unless the decoder sets it
+    bool isCutOff = false;  // a part of the picture is missing or damaged
 
 protected:
     virtual bool Allocate() = 0;  // for the size below; sets top row and step

@@ -3,6 +3,7 @@
 #include <cstring>
 
 // Leans on the declarations of <cstdio>.
+#include <jerror.h>
 #include <jpeglib.h>
 
 #include "platform/imaging/files/image_file.h"
@@ -11,8 +12,8 @@
 namespace orvane {
 namespace {
 
-// A block of 64 pixels takes at least a bit. Truncated files are read too, so the limit leaves room for a missing part.
-constexpr int64_t kMaxPixelsPerByte = 64 * 8 * 8;
+// A block of 64 pixels takes at least a bit.
+constexpr int64_t kMaxPixelsPerByte = 64 * 8 * kRoomForMissing;
 
 uint32_t GetNumber(const uint8_t* bytes, int length, bool isBigEndian) {
     uint32_t value = 0;
@@ -23,9 +24,18 @@ uint32_t GetNumber(const uint8_t* bytes, int length, bool isBigEndian) {
 struct JpegErrors {
     jpeg_error_mgr manager;  // first: the library hands back its address
     std::jmp_buf jump;
+    bool isDataMissing = false, isEndMissing = false;
 };
 
 [[noreturn]] void LeaveDecoder(j_common_ptr info) { std::longjmp(reinterpret_cast<JpegErrors*>(info->err)->jump, 1); }
+
+// The library goes on without the data that it misses.
+void NoteMissingData(j_common_ptr info, int) {
+    auto& errors = *reinterpret_cast<JpegErrors*>(info->err);
+    const int code = errors.manager.msg_code;
+    if (code == JWRN_JPEG_EOF) errors.isEndMissing = true;
+    if (code == JWRN_HIT_MARKER || code == JWRN_HUFF_BAD_CODE) errors.isDataMissing = true;
+}
 
 void StopEndlessScans(j_common_ptr info) {
     if (reinterpret_cast<j_decompress_ptr>(info)->input_scan_number > kMaxJpegScans) LeaveDecoder(info);
@@ -46,7 +56,7 @@ public:
     explicit JpegReader(std::FILE* file) : mFile(file) {
         mInfo.err = jpeg_std_error(&mErrors.manager);
         mErrors.manager.error_exit = LeaveDecoder;
-        mErrors.manager.output_message = [](j_common_ptr) {};
+        mErrors.manager.emit_message = NoteMissingData;
         mProgress.progress_monitor = StopEndlessScans;
     }
     ~JpegReader() { jpeg_destroy_decompress(&mInfo); }
@@ -73,6 +83,8 @@ public:
         } else {
             ReadRows(page);
         }
+        // Without its end marker alone the picture is whole, unless there were more scans to come.
+        page.isCutOff = mErrors.isDataMissing || (mErrors.isEndMissing && jpeg_has_multiple_scans(&mInfo));
         return true;
     }
 

@@ -96,13 +96,11 @@ private:
         }
     }
 
-    // Keeps the rows that came when the file ends too soon; the others are paper.
+    // An interlaced picture comes in passes, each with pixels of all rows.
     bool ReadPixels(ImagePage& page) {
-        const auto isDarker = [](const PaletteColour& a, const PaletteColour& b) { return a.green < b.green; };
-        const auto paper = std::max_element(page.palette.begin(), page.palette.end(), isDarker) - page.palette.begin();
-        const size_t rowBytes = png_get_rowbytes(mPng, mInfo);
-        for (int y = 0; y < page.height(); ++y) std::fill_n(page.Row(y), rowBytes, static_cast<uint8_t>(paper));
+        page.FillWithPaper(0, page.height());
         ReadRows(page);
+        page.isCutOff = mRowsRead < int64_t{mPasses} * page.height();
         return mRowsRead > 0;
     }
 

@@ -34,9 +34,9 @@ public:
         PnmLayout layout;
         if (!ReadLayout(layout)) return false;
         if (layout.width > kMaxImageSide || layout.height > kMaxImageSide) return false;
-        if (layout.leastBytes() > mSize - std::ftell(mFile.get())) return false;
+        if (layout.leastBytes() > kRoomForMissing * mSize) return false;
         if (!page.Start(layout.width, layout.height, layout.samples)) return false;
-        return layout.isText ? ReadText(layout, page) : ReadBinary(layout, page);
+        return page.Keep(layout.isText ? ReadText(layout, page) : ReadBinary(layout, page));
     }
 
 private:
@@ -86,30 +86,31 @@ private:
     // Red comes first in the file, blue in the page.
     static int PlaceOf(int sample, int samples) { return samples == 3 ? sample + 2 - 2 * (sample % 3) : sample; }
 
-    bool ReadText(const PnmLayout& layout, ImagePage& page) {
+    // Both tell how many rows came.
+    int ReadText(const PnmLayout& layout, ImagePage& page) {
         for (int y = 0; y < page.height(); ++y) {
             uint8_t* pixels = page.Row(y);
             for (int i = 0; i < page.width() * layout.samples; ++i) {
                 if (layout.isBitmap) {  // digits without spaces; 1 is ink
                     const int digit = SkipSpace();
-                    if (digit != '0' && digit != '1') return false;
+                    if (digit != '0' && digit != '1') return y;
                     pixels[i] = digit == '0' ? 255 : 0;
                 } else {
                     const int level = ReadNumber(kMaxLevel);
-                    if (level < 0) return false;
+                    if (level < 0) return y;
                     pixels[PlaceOf(i, layout.samples)] = ScaleLevel(level, layout.highest);
                 }
             }
         }
-        return true;
+        return page.height();
     }
 
-    bool ReadBinary(const PnmLayout& layout, ImagePage& page) {
+    int ReadBinary(const PnmLayout& layout, ImagePage& page) {
         std::vector<uint8_t> line(layout.bytesOfRow());
         std::vector<uint8_t> scaled(256);
         for (int level = 0; level < 256; ++level) scaled[level] = ScaleLevel(level, std::min(layout.highest, 255));
         for (int y = 0; y < page.height(); ++y) {
-            if (std::fread(line.data(), 1, line.size(), mFile.get()) != line.size()) return false;
+            if (std::fread(line.data(), 1, line.size(), mFile.get()) != line.size()) return y;
             uint8_t* pixels = page.Row(y);
             for (int i = 0; i < page.width() * layout.samples; ++i) {
                 if (layout.isBitmap) {
@@ -121,7 +122,7 @@ private:
                 }
             }
         }
-        return true;
+        return page.height();
     }
 
     FileHandle mFile;

@@ -100,13 +100,14 @@ void ExpandBits(const uint8_t* bits, uint8_t* pixels, int width) {
     for (int x = 0; x < width; ++x) pixels[x] = (bits[x >> 3] & (0x80 >> (x & 7))) ? 255 : 0;
 }
 
-bool ReadGreyLines(TIFF* tiff, const TiffLayout& layout, ImagePage& page) {
+// This and the other way to read a page tell how many rows came.
+int ReadGreyLines(TIFF* tiff, const TiffLayout& layout, ImagePage& page) {
     const uint64_t lineBytes = (uint64_t{layout.width} * layout.bits + 7) / 8;
-    if (TIFFScanlineSize64(tiff) != lineBytes) return false;
+    if (TIFFScanlineSize64(tiff) != lineBytes) return 0;
     const uint8_t flip = layout.photometric == PHOTOMETRIC_MINISWHITE ? 255 : 0;
     std::vector<uint8_t> line(lineBytes);
     for (int y = 0; y < page.height(); ++y) {
-        if (TIFFReadScanline(tiff, line.data(), y) != 1) return false;
+        if (TIFFReadScanline(tiff, line.data(), y) != 1) return y;
         uint8_t* pixels = page.Row(y);
         if (layout.bits == 1) {
             ExpandBits(line.data(), pixels, page.width());
@@ -115,7 +116,7 @@ bool ReadGreyLines(TIFF* tiff, const TiffLayout& layout, ImagePage& page) {
         }
         if (flip) std::transform(pixels, pixels + page.width(), pixels, [](uint8_t v) { return 255 - v; });
     }
-    return true;
+    return page.height();
 }
 
 // The colours come multiplied by their opacity; what lets light through shows white paper.
@@ -165,28 +166,27 @@ private:
     std::unique_ptr<uint8_t[]> mBytes;
 };
 
-bool ReadThroughRgba(TIFF* tiff, const TiffLayout& layout, ImagePage& page) {
+int ReadThroughRgba(TIFF* tiff, const TiffLayout& layout, ImagePage& page) {
     char message[1024];
     TIFFRGBAImage image;
-    if (!TIFFRGBAImageOK(tiff, message) || !TIFFRGBAImageBegin(&image, tiff, 1, message)) return false;
+    if (!TIFFRGBAImageOK(tiff, message) || !TIFFRGBAImageBegin(&image, tiff, 1, message)) return 0;
     image.orientation = image.req_orientation = ORIENTATION_TOPLEFT;  // else it turns the picture as the tag says
 
     const int bandHeight = GetBandHeight(tiff, page.height());
     const size_t bandPixels = static_cast<size_t>(bandHeight) * page.width();
     const std::unique_ptr<uint32_t[]> band(new (std::nothrow) uint32_t[bandPixels]);
     const TileBuffer tileBuffer(tiff);
-    bool isRead = band != nullptr;
-    for (int top = 0; top < page.height() && isRead; top += bandHeight) {
+    int top = 0;
+    while (band && top < page.height()) {
         const int rows = std::min(bandHeight, page.height() - top);
         image.row_offset = top;
-        isRead = TIFFRGBAImageGet(&image, band.get(), page.width(), rows);
-        for (int y = 0; y < rows && isRead; ++y) {
-            ConvertRgbaRow(&band[static_cast<size_t>(y) * page.width()], page.Row(top + y), page.width(),
-                           layout.isGrey());
+        if (!TIFFRGBAImageGet(&image, band.get(), page.width(), rows)) break;
+        for (int y = 0; y < rows; ++y, ++top) {
+            ConvertRgbaRow(&band[static_cast<size_t>(y) * page.width()], page.Row(top), page.width(), layout.isGrey());
         }
     }
     TIFFRGBAImageEnd(&image);
-    return isRead;
+    return top;
 }
 
 class TiffFile final : public ImageFile {
@@ -216,7 +216,7 @@ public:
         if (layout.orientation >= 1 && layout.orientation <= 8) orientation = layout.orientation;
         if (!page.Start(layout.width, layout.height, layout.isGrey() ? 1 : 3)) return false;
         const bool isPlain = layout.isGrey() && (layout.bits == 1 || layout.bits == 8) && !TIFFIsTiled(tiff);
-        return isPlain ? ReadGreyLines(tiff, layout, page) : ReadThroughRgba(tiff, layout, page);
+        return page.Keep(isPlain ? ReadGreyLines(tiff, layout, page) : ReadThroughRgba(tiff, layout, page));
     }
 
 private:

@@ -79,8 +79,8 @@ void OVTargetROIDef::HandleEvent(const TargetROIDefEvent& event) {
         auto taskOutput = MakeOVRefOfObject<OVTaskOutput>(target, event.output.region, name, mFilter != nullptr,
                                                           mGraph->GetResultItemCreator());
         output->AddTaskOutput(taskOutput);
-        event.context->taskUnits->push(MakeOVRefOfObject<OVTargetTaskUnit>(task, taskOutput, event.context->semaphore,
-                                                                           mGraph->NextTaskUnitNumber()));
+        event.context->taskUnits->push(
+            MakeOVRefOfObject<OVTargetTaskUnit>(task, taskOutput, event.context->semaphore));
     }
 }
 
@@ -95,11 +95,6 @@ void OVTargetROIDef::FinishOutput(OVROIDefOutput* output) {
 }
 
 OVDependencyGraph::~OVDependencyGraph() = default;
-
-void OVDependencyGraph::CheckPriorityOverflow() {
-    constexpr int kLargestNumber = 1 << 30;
-    if (mNextTaskUnit > kLargestNumber) mNextTaskUnit = 0;
-}
 
 OVDependencyGraphImp::OVDependencyGraphImp() : mRoot(MakeOVRefOfObject<RootNode>(this)) {}
 OVDependencyGraphImp::~OVDependencyGraphImp() = default;
@@ -155,7 +150,6 @@ int RunRegionDependencyGraph(OVDependencyGraph& graph, const OVRef<OVMatrix>& im
                              std::vector<OVRef<OVROIDefOutput>>& outputs) {
     OVRef<OVTaskOutput> root;
     if (const int code = graph.CreateRootTaskOutput(image, root, INT_MAX)) return code;
-    graph.CheckPriorityOverflow();
 
     TaskUnitQueue taskUnits;
     TargetROIDefEventContext context{&outputs, &taskUnits, &semaphore};

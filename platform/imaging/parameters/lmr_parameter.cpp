@@ -72,6 +72,8 @@ const Json::Value* FindElement(const Json::Value& options, const std::string& na
     return index < 0 ? nullptr : &options[index];
 }
 
+std::string PlaceOf(const std::string& optionsKey, int index) { return optionsKey + "[" + std::to_string(index) + "]"; }
+
 }  // namespace
 
 void OV_LumoraSetting::UpdateJsonValue(bool writeAll) {
@@ -220,6 +222,42 @@ int OV_LMRParameter::CompleteTemplates() {
     return EC_OK;
 }
 
+// Those of every template, and those that they build on.
+std::vector<std::string> OV_LMRParameter::CollectUsedTasks() const {
+    std::vector<std::string> used;
+    for (const OVRef<OV_ParameterFieldBase>& setting : mObjects.at(LumoraTemplatesKey)) {
+        for (const std::string& task : GetTaskNames(0, setting->GetName())) AppendNew(used, task);
+    }
+    const Json::Value& tasks = GetJsonValue(BarcodeReaderTaskSettingOptionsKey);
+    for (size_t i = 0; i < used.size(); ++i) {
+        const Json::Value* task = FindElement(tasks, used[i]);
+        const Json::Value base = task ? (*task)[BaseTaskSettingNameKey] : Json::Value();
+        if (base.isString()) AppendNew(used, base.asString());
+    }
+    return used;
+}
+
+// These are no faults, but nobody writes them on purpose.
+void OV_LMRParameter::NoteUnusedSettings() {
+    for (const OVRef<OV_TargetROIDef>& definition : GetTargetROIDefArray()) {
+        if (!definition->GetTaskNames().empty()) continue;
+        HandleError(PlaceOf(TargetROIDefOptionsKey, definition->GetIndex()), EC_OK,
+                    "It has no \"" + kTasksKey + "\": nothing is read there.");
+    }
+    const Json::Value& tasks = GetJsonValue(BarcodeReaderTaskSettingOptionsKey);
+    if (!tasks.isArray()) return;
+    std::vector<bool> isUsed(tasks.size());
+    for (const std::string& name : CollectUsedTasks()) {
+        const int index = FindIndex(tasks, name);
+        if (index >= 0) isUsed[index] = true;
+    }
+    for (size_t i = 0; i < isUsed.size(); ++i) {
+        if (isUsed[i]) continue;
+        HandleError(PlaceOf(BarcodeReaderTaskSettingOptionsKey, static_cast<int>(i)), EC_OK,
+                    "No template uses this task.");
+    }
+}
+
 int OV_LMRParameter::InitParameterFromString(const std::string& text) {
     std::string message;
     Json::Value object;
@@ -245,6 +283,7 @@ int OV_LMRParameter::InitParameterFromString(const std::string& text) {
         return GetErrorCode();
     }
     CompleteTemplates();
+    NoteUnusedSettings();
     return GetErrorCode();
 }
 
@@ -253,8 +292,8 @@ std::string OV_LMRParameter::GetErrorString() const {
     for (const Error& error : GetErrors()) {
         if (!text.empty()) text += '\n';
         if (!error.key.empty()) text += error.key + ": ";
-        text += OB_GetErrorString(error.code);
-        if (!error.message.empty()) text += " " + error.message;
+        if (error.code != EC_OK) text += OB_GetErrorString(error.code) + std::string(error.message.empty() ? "" : " ");
+        text += error.message;
     }
     return text;
 }
@@ -309,7 +348,7 @@ int OV_LMRParameter::MergeWithBase(const Json::Value& options, const std::string
 
 int OV_LMRParameter::AddParameter(const ParameterFactoryBase* factory, const Json::Value& options, int index,
                                   const std::string& optionsKey, const std::string& baseNameKey) {
-    const std::string place = optionsKey + "[" + std::to_string(index) + "]";
+    const std::string place = PlaceOf(optionsKey, index);
     Json::Value element = options[index];
     if (!element.isObject()) return HandleError(place, EC_JSON_KIND_INVALID, "An object is expected.");
 

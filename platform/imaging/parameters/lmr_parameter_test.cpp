@@ -49,6 +49,19 @@ TEST(LMRParameter, ReportsWhatIsWrongInAText) {
     }
 }
 
+TEST(LMRParameter, TellsWhatNothingUses) {
+    OV_LMRParameter parameter;
+    EXPECT_EQ(parameter.InitParameterFromString(R"({
+        "LumoraTemplates": [{"Name": "a", "TargetROIDefs": ["page", "nothing"]}],
+        "TargetROIDefOptions": [{"Name": "page", "Tasks": ["own"]}, {"Name": "nothing"}],
+        "BarcodeReaderTaskSettingOptions": [
+            {"Name": "own", "BaseBarcodeReaderTaskSettingName": "base"}, {"Name": "other"}, {"Name": "base"}]})"),
+              EC_OK);
+    EXPECT_EQ(parameter.GetErrorString(),
+              "TargetROIDefOptions[1]: It has no \"Tasks\": nothing is read there.\n"
+              "BarcodeReaderTaskSettingOptions[1]: No template uses this task.");
+}
+
 TEST(LMRParameter, DefaultImageParameterIsReplacedStageByStage) {
     OV_LMRParameter parameter;
     ASSERT_EQ(parameter.InitParameterFromString(R"({"ImageParameterOptions": [{"Name": "DefaultImageParameter",

@@ -9,7 +9,6 @@
 namespace orvane::lvx {
 namespace {
 
-constexpr int kExcluded = 99999;  // cost of an element that may not change
 constexpr int kMostModules = 4;
 
 int Alternative(const OneDDeblurElement& element) { return element.altModuleCount > 0 ? element.altModuleCount : 0; }

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "platform/base/mathutils.h"
 #include "platform/imaging/ov_transform.h"
 
 namespace orvane::lvx {

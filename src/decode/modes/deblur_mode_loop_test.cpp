@@ -7,8 +7,8 @@
 #include <utility>
 #include <vector>
 
+#include "main/lvx_main/entry/deblur_modes_node.h"
 #include "pipeline/decoded_barcode.h"
-#include "pipeline/tree/deblur_modes_node.h"
 #include "platform/imaging/ov_color.h"
 #include "platform/imaging/ov_transform.h"
 #include "platform/imaging/regions/data_cache.h"

@@ -1,10 +1,9 @@
 #include "decode/modes/deblur_modes_step.h"
 
 #include "deblur/bars/oned_debluring.h"
+#include "decode/images/scaled_image_step.h"
 #include "pipeline/decoded_barcode.h"
 #include "pipeline/function_log.h"
-#include "pipeline/images/scaled_image_step.h"
-#include "settings/deblur_mode_setting.h"
 
 namespace orvane::lvx {
 

@@ -5,8 +5,8 @@
 #include <string>
 #include <vector>
 
+#include "decode/images/scaled_image_step.h"
 #include "pipeline/decoded_barcode.h"
-#include "pipeline/images/scaled_image_step.h"
 #include "platform/imaging/ov_transform.h"
 
 namespace orvane::lvx {

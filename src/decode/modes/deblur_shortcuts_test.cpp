@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <random>
 
+#include "decode/images/scaled_image_step.h"
 #include "pipeline/decoded_barcode.h"
-#include "pipeline/images/scaled_image_step.h"
 #include "platform/imaging/ov_transform.h"
 #include "platform/imaging/probe_line.h"
 #include "settings/format_specification.h"

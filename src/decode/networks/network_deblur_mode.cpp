@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "decode/images/scaled_image_step.h"
 #include "decode/modes/deblur_mode_loop.h"
 #include "decode/networks/ctc_decoding.h"
 #include "main/lvx_img_readbarcode/binarizer.h"
@@ -12,7 +13,6 @@
 #include "pipeline/decode_stage_helpers.h"
 #include "pipeline/decoded_barcode.h"
 #include "pipeline/geometry_helpers.h"
-#include "pipeline/images/scaled_image_step.h"
 #include "platform/base/mathutils.h"
 #include "platform/imaging/ov_color.h"
 #include "platform/imaging/ov_transform.h"

@@ -7,7 +7,6 @@
 #include "decode/units/unit_decoding.h"
 #include "pipeline/corner_measures.h"
 #include "pipeline/decode_stage_helpers.h"
-#include "platform/base/mathutils.h"
 #include "platform/base/ovlog.h"
 #include "platform/base/ovtimeoutchecker.h"
 #include "settings/format_specification.h"

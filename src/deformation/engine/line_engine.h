@@ -29,8 +29,6 @@ public:
     ResistDeformationByLines& operator=(const ResistDeformationByLines&) = delete;
 
     int GetMode() const { return mMode; }  // DRM_AUTO becomes DRM_BROAD_WARP or DRM_DEWRINKLE
-    bool IsFallBack() const { return mFallBack; }
-    const LineContext& GetContext() const { return mContext; }
     const OVRef<GridPointPositionInfo>& GetCrossingGrid() const { return mCrossingGrid; }
     // Draws the code upright, without the enlargement and with modules of at most `largestModule` pixels, and moves the
     // zone there. False, and nothing changed, when the code's grid or borders weren't found.

@@ -53,7 +53,6 @@ private:
     void PlaceGridPoints();
     void PlaceSide(int side, int topCorner, int bottomCorner, SidePlaces& places) const;
     bool UnwrapRows();
-    bool UnwrapCell(int row, int column);
     bool MeasureSide(SidePlaces& places) const;
     OVRef<OVMatrix> UnwrapColumns(bool squareOutput);
 

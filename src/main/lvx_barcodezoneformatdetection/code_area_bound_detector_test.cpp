@@ -414,6 +414,21 @@ TEST_F(BoundJudge, FinderPatternTellsQRFromMicroQR) {
     }
 }
 
+TEST_F(BoundJudge, AFlatQRCodeNeedsAllItsFinderPatterns) {
+    struct Case {
+        int height, finders;
+        bool isGood;
+    };
+    for (const Case& c : {Case{130, 2, true}, Case{100, 2, false}, Case{100, 3, true}, Case{80, 3, false}}) {
+        LVX_CodeArea area = MakeArea(200, c.height, BFG_QR);
+        for (int i = 0; i < c.finders; ++i) {
+            area.finderPatterns[i].score = 80;
+            area.finderPatterns[i].corners = {{{0, 0}, {50, 0}, {50, c.height / 4}, {0, c.height / 4}}};
+        }
+        EXPECT_EQ(Judge(area), c.isGood) << c.height << " high with " << c.finders;
+    }
+}
+
 TEST_F(BoundJudge, LinearAndStackedCodesNeedEnoughElements) {
     struct Case {
         const char* name;

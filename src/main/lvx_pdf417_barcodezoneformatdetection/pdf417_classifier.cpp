@@ -74,10 +74,17 @@ void PDF417Classifier::DropContradiction() {
     if (a.reversed == b.reversed && (overlap || differ)) mHits.erase(mHits.begin() + (a.score > b.score ? 1 : 0));
 }
 
+// One row of a flat MicroPDF417 code may look like a pattern. It has four rows at least.
+bool PDF417Classifier::IsOneRow() const {
+    constexpr int kMostOfOneRow = 30;  // percent of the height
+    return std::all_of(mHits.begin(), mHits.end(),
+                       [](const PDF417PatternHit& hit) { return hit.score < kMostOfOneRow; });
+}
+
 bool PDF417Classifier::UpdateCodeArea(LVX_CodeArea& codeArea) {
     constexpr int kManyRuns = 10, kRunsOfLongLinearCode = 30;
     BarcodeFormatContainer& formats = codeArea.formats;
-    if (mHits.empty()) {
+    if (mHits.empty() || (formats.HasAnyFormat(BFG_MICRO_PDF417) && IsOneRow())) {
         if (codeArea.linearClassificationState == LCS_NOT_CLASSIFIED || codeArea.linearRunCount > kManyRuns) {
             formats.RemoveFormats(BFG_PDF417);
         }

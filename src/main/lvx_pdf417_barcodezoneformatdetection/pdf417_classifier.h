@@ -18,6 +18,7 @@ private:
     int MeanLength(int edge) const;
     void SearchEnds();
     void DropContradiction();
+    bool IsOneRow() const;
     void DescribePatterns(PDF417PatternInfo& info) const;
 
     bool mClaimedPDF417;

@@ -19,7 +19,7 @@ using matrixcore::datamatrix::DMVersion;
 namespace {
 
 // Where the version list changes from squares to rectangles, and to those of the extension.
-constexpr int kFirstRectangle = 24, kFirstExtension = 30, kFirstExtensionWithTallRows = 38, kVersions = 48;
+constexpr int kFirstRectangle = 24, kFirstExtension = 30, kFirstExtensionWithTallRows = 38;
 
 int FindNearestVersion(int columns, int rows, int& distance) {
     static const std::vector<OVRef<DMVersion>> versions = DMVersion::getAllVersions();

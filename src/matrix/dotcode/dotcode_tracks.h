@@ -3,7 +3,6 @@
 #include <map>
 #include <vector>
 
-#include "main/lvx_img_readbarcode/records/bit_matrix.h"
 
 namespace orvane::lvx {
 

@@ -4,7 +4,6 @@
 #include "oned/characters/character_candidates.h"
 #include "oned/characters/fragment_selection.h"
 #include "oned/characters/pattern_table.h"
-#include "oned/characters/width_scoring.h"
 #include "settings/barcode_format.h"
 
 namespace orvane::lvx {

@@ -5,7 +5,6 @@
 
 #include "oned/oned_decoder_base.h"
 #include "oned/rows/end_records.h"
-#include "oned/rows/narrow_runs.h"
 #include "oned/rows/noisy_rows.h"
 #include "oned/rows/row_edge_alignment.h"
 #include "oned/rows/row_ends.h"

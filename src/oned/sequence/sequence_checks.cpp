@@ -1,7 +1,6 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "oned/characters/format_families.h"
 #include "oned/oned_decoder_base.h"
 
 namespace orvane::lvx {

@@ -3,7 +3,6 @@
 #include <vector>
 
 #include "localization/locators/lines/line_segs_locator_base.h"
-#include "localization/locators/patterns/quad_cells.h"
 
 namespace orvane::lvx {
 

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "platform/base/ovlinesegment.h"
 #include "platform/imaging/ov_matrix.h"
 
 namespace orvane::lvx {

@@ -4,7 +4,6 @@
 
 #include "localization/locators/scans/direct_scan_locator_base.h"
 #include "pipeline/geometry_helpers.h"
-#include "platform/base/mathutils.h"
 
 namespace orvane::lvx {
 namespace {

@@ -5,7 +5,6 @@
 #include <cstdlib>
 
 #include "pipeline/code_area_transform.h"
-#include "platform/base/mathutils.h"
 #include "settings/mode_values.h"
 
 namespace orvane::lvx {

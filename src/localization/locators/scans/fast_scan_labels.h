@@ -22,7 +22,6 @@ public:
     void MarkMargin(int row, int first, int last, int zone, bool overwrites);
 
     bool IsTaken(int x, int y) const { return At(x, y) < kFirstMargin; }
-    bool IsCoreOf(int x, int y, int zone) const { return At(x, y) == zone; }
 
     // Whether eight runs of a line belong to a zone found before.
     bool IsRunBlockInKnownZone(const Records& records, const RunList& runs, int block) const;

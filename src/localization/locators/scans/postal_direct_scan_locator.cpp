@@ -7,7 +7,6 @@
 #include "pipeline/line_evenness.h"
 #include "platform/base/mathutils.h"
 #include "platform/imaging/ink.h"
-#include "settings/mode_values.h"
 
 namespace orvane::lvx {
 namespace {

@@ -64,7 +64,8 @@ TEST(LinearClassifier, KeepsStripesForFormatsWithEvenBars) {
         uint64_t formats;
     };
     for (const Case& c : std::vector<Case>{
-             {"stripes", Stripes(81), BF_TELEPEN},
+             {"stripes", Stripes(81), BF_TELEPEN | BF_MSI_CODE},
+             {"MSI code of zeros but one", DrawSymbol({"47", "000000000000010", {}}), BF_TELEPEN | BF_MSI_CODE},
              {"few stripes, like an add-on", Stripes(25), 0},
              {"MSI code of many zeros", DrawSymbol({"47", "20800001", {}}), 0},
              {"Code 128", DrawSymbol({"20", "Any format", {}}), 0},

@@ -16,6 +16,7 @@ public:
 
 private:
     void TakeOverRecords(const LVX_CodeArea& codeArea);
+    bool IsChanceData(const FinderPatternRecord& found, int corner) const;
     void SearchMissingFinders();
     bool FindEvidence();
     bool FindThreeFinders();

@@ -77,10 +77,16 @@ bool IsPlausibleDataMatrix(LVX_CodeArea& area, const OVQuadEdges& foundEdges) {
                        [](const EdgeStatusRecord& edge) { return edge.status == DMES_ALTERNATING; });
 }
 
+int CountFinderPatterns(const LVX_CodeArea& area) {
+    return static_cast<int>(std::ranges::count_if(area.finderPatterns, [](auto& finder) { return finder.score >= 1; }));
+}
+
 void JudgeQRGroups(LVX_CodeArea& area) {
     constexpr float kSmallestRatio = 0.6f, kSmallestMicroQR = 1.14f;
+    constexpr float kSmallestRatioOfSureCode = 0.45f;  // seen at a steep angle, or from a fax machine
+    const bool isSure = CountFinderPatterns(area) >= 3;
     const auto [shorter, longer] = std::minmax({MeanLength(area.GetEdges(), 0), MeanLength(area.GetEdges(), 1)});
-    if (shorter / longer < kSmallestRatio) {
+    if (shorter / longer < (isSure ? kSmallestRatioOfSureCode : kSmallestRatio)) {
         area.formats.RemoveFormats(BFG_QR | BFG_MICRO_QR);
         return;
     }

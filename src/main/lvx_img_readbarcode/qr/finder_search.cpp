@@ -20,7 +20,6 @@ using orvane::lvx::LVX_CodeArea;
 namespace {
 
 constexpr int kCorners = 4;  // of the image, clockwise from the top left
-constexpr int kNoCorner = -1;
 
 using RecordOfArea = orvane::lvx::FinderPatternRecord;
 

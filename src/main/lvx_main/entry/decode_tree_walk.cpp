@@ -5,10 +5,10 @@
 
 #include "decode/modes/deblur_modes_step.h"
 #include "main/lvx_main/entry/candidate_choice.h"
+#include "main/lvx_main/entry/deblur_modes_node.h"
 #include "pipeline/decode_formats.h"
 #include "pipeline/localization_section_records.h"
 #include "pipeline/node_lookup.h"
-#include "pipeline/tree/deblur_modes_node.h"
 #include "platform/imaging/steps/image_steps.h"
 #include "settings/mode_values.h"
 

@@ -6,6 +6,7 @@
 #include "main/lvx_main/entry/module_exports.h"
 #include "main/lvx_main/readercore/reader_core.h"
 #include "platform/base/errorcodes.h"
+#include "platform/base/pathhelper.h"
 
 namespace orvane::lvx {
 namespace {
@@ -57,10 +58,14 @@ void CBarcodeReader::FreeTextResults(tagTextResultArray** results) {
     *results = nullptr;
 }
 
-int CBarcodeReader::DecodeBase64String(const char*, const char*) { return EC_OK; }
-int CBarcodeReader::DecodeDIB(void* const, const char*) { return EC_OK; }
-int CBarcodeReader::DecodeFileInMemory(const unsigned char*, int, const char*) { return EC_OK; }
-int CBarcodeReader::InitRuntimeSettingsWithString(const char*, ConflictMode, char* const, int) { return EC_OK; }
+int CBarcodeReader::DecodeBase64String(const char*, const char*) { return mInner->RefuseCall(); }
+int CBarcodeReader::DecodeDIB(void* const, const char*) { return mInner->RefuseCall(); }
+int CBarcodeReader::DecodeFileInMemory(const unsigned char*, int, const char*) { return mInner->RefuseCall(); }
+int CBarcodeReader::InitRuntimeSettingsWithString(const char*, ConflictMode, char* const message, int messageLength) {
+    const int code = mInner->RefuseCall();
+    CopyStringToBuffer(OB_GetErrorString(code), message, messageLength);
+    return code;
+}
 int CBarcodeReader::OutputSettingsToFile(const char*, const char*) { return EC_OK; }
 int CBarcodeReader::OutputSettingsToString(char* const, int, const char*) { return EC_OK; }
 int CBarcodeReader::OutputSettingsToStringPtr(char**, const char*) { return EC_OK; }

@@ -4,6 +4,7 @@
 
 #include <climits>
 #include <cstdio>
+#include <functional>
 #include <random>
 #include <string>
 #include <thread>
@@ -33,6 +34,7 @@ int CountResults(const CBarcodeReader& reader) {
 
 TEST(LegacyReader, MissingArgumentsAndSettings) {
     const TemporaryFile settings("{}"), picture(testing::MakeJpeg(OVMatrix(20, 20, OVMatrix::k8U), 0));
+    const TemporaryFile withoutItsEnd(testing::MakePnm(OVMatrix(20, 20, OVMatrix::k8U, 255)).substr(0, 300));
     const unsigned char pixels[4] = {};
     CBarcodeReader reader;
     EXPECT_EQ(reader.DecodeFile(picture.path(), "Default"), EC_VALUE_INVALID);
@@ -43,6 +45,7 @@ TEST(LegacyReader, MissingArgumentsAndSettings) {
     EXPECT_EQ(reader.DecodeFile(picture.path(), "Unknown"), EC_TEMPLATE_NOT_FOUND);
     EXPECT_EQ(reader.DecodeFile("/nowhere/picture.png", nullptr), EC_FILE_NOT_OPENED);
     EXPECT_EQ(reader.DecodeFile(picture.path(), nullptr), EC_OK);
+    EXPECT_EQ(reader.DecodeFile(withoutItsEnd.path(), nullptr), EC_NO_SOURCE_IMAGE);
     EXPECT_EQ(reader.GetAllTextResults(nullptr), EC_NULL_ARGUMENT);
     EXPECT_EQ(CountResults(reader), 0);
     CBarcodeReader::FreeTextResults(nullptr);
@@ -58,20 +61,29 @@ TEST(LegacyReader, SettingsFilesThatCantBeUsed) {
     EXPECT_EQ(message.back(), '\0');
 
     const TemporaryFile good("{}"), broken("{"), misspelt(R"({"Templates": []})");
+    const TemporaryFile unknownFormat(R"({
+        "LumoraTemplates": [{"Name": "a", "TargetROIDefs": ["b"]}, {"Name": "c"}],
+        "TargetROIDefOptions": [{"Name": "b", "Tasks": ["d"]}],
+        "BarcodeReaderTaskSettingOptions": [{"Name": "d", "BarcodeFormatIds": ["BF_SQUARE"]}]})");
     const TemporaryFile picture(testing::MakeJpeg(OVMatrix(20, 20, OVMatrix::k8U), 0));
     struct Case {
         const char* name;
         const TemporaryFile& file;
         int code, decodeCode;
+        const char* message;  // a part of it
     };
-    for (const Case& c : {Case{"good", good, EC_OK, EC_OK},
-                          {"broken, in place of the good one", broken, EC_JSON_KIND_INVALID, EC_TEMPLATE_NOT_FOUND},
-                          {"warning", misspelt, EC_WARNING, EC_WARNING}}) {
-        message = "unchanged";
-        EXPECT_EQ(reader.InitRuntimeSettingsWithFile(c.file.path(), CM_REPLACE, message.data(), 9), c.code) << c.name;
-        EXPECT_EQ(message, "unchanged") << c.name;
+    for (const Case& c :
+         {Case{"good", good, EC_OK, EC_OK, "unchanged"},
+          {"broken, in place of the good one", broken, EC_JSON_KIND_INVALID, EC_TEMPLATE_NOT_FOUND, "Line 1"},
+          {"warning", misspelt, EC_WARNING, EC_WARNING, "Templates: "},
+          {"unknown format", unknownFormat, EC_VALUE_INVALID, EC_VALUE_INVALID, "[0].BarcodeFormatIds"}}) {
+        char text[200] = "unchanged";
+        EXPECT_EQ(reader.InitRuntimeSettingsWithFile(c.file.path(), CM_REPLACE, text, sizeof text), c.code) << c.name;
+        EXPECT_NE(std::string(text).find(c.message), std::string::npos) << c.name << ": " << text;
         EXPECT_EQ(reader.DecodeFile(picture.path(), ""), c.decodeCode) << c.name;
     }
+    reader.InitRuntimeSettingsWithFile(unknownFormat.path(), CM_REPLACE, nullptr, 0);
+    EXPECT_EQ(reader.DecodeFile(picture.path(), "c"), EC_OK) << "the template without a fault";
 }
 
 TEST(LegacyReader, BuffersAreReadWithinTheirSize) {
@@ -136,6 +148,26 @@ TEST(LegacyReader, FilesAndBuffersGiveTheSameCode) {
         EXPECT_LT(testing::LargestCornerDistance(picture.corners, found), 2 * picture.modulePixels);
         CBarcodeReader::FreeTextResults(&reading);
     }
+}
+
+TEST(LegacyReader, CallsThatItDoesntKnowLeaveNoOldResults) {
+    std::mt19937 random(1);
+    const cv::Mat image = MakePicture(testing::DrawSymbol({"58", "old", {}}), {}, random).image;
+    const TemporaryFile settings("{}");
+    CBarcodeReader reader;
+    ASSERT_EQ(reader.InitRuntimeSettingsWithFile(settings.path(), CM_REPLACE, nullptr, 0), EC_OK);
+    char message[80] = "";
+    const std::function<int()> calls[] = {
+        [&] { return reader.DecodeBase64String("iVBORw==", ""); }, [&] { return reader.DecodeDIB(message, ""); },
+        [&] { return reader.DecodeFileInMemory(image.data, 4, ""); },
+        [&] { return reader.InitRuntimeSettingsWithString("{}", CM_REPLACE, message, sizeof message); }};
+    for (const std::function<int()>& call : calls) {
+        reader.DecodeBuffer(image.data, image.cols, image.rows, static_cast<int>(image.step[0]), IPF_GRAY_8, "");
+        ASSERT_EQ(CountResults(reader), 1);
+        EXPECT_EQ(call(), EC_REPLACE_NOT_SUPPORTED);
+        EXPECT_EQ(CountResults(reader), 0);
+    }
+    EXPECT_STREQ(message, OB_GetErrorString(EC_REPLACE_NOT_SUPPORTED));
 }
 
 TEST(LegacyReader, ServesSeveralThreads) {

@@ -29,12 +29,18 @@ bool HasAllowedSize(const OVQuadPoints& p, const LVX_BarcodeFormatSpecification&
             }));
 }
 
+OVTimeoutChecker GetClock(const DecodeBarcodeObject& object) {
+    const OVRef<OVSourceImageObject> page = object.GetSourceImageObject();
+    return page ? OVTimeoutChecker(page->GetStopState()) : OVTimeoutChecker();
+}
+
 // The text, or else the bytes as they were read.
 bool MatchesPattern(const DecodeBarcodeObject& object, const TextPattern& pattern) {
-    if (pattern.Matches(object.payload.text)) return true;
+    const OVTimeoutChecker clock = GetClock(object);
+    if (pattern.Matches(object.payload.text, clock)) return true;
     std::string bytes(reinterpret_cast<const char*>(object.GetBytes()), object.GetBytesLength());
     bytes.resize(std::min(bytes.size(), bytes.find('\0')));
-    return pattern.Matches(bytes);
+    return pattern.Matches(bytes, clock);
 }
 
 bool IsWanted(uint64_t format, uint64_t requested) {
@@ -79,7 +85,7 @@ bool LVXBarcodeFilterCondition::Check(OVRegionObject* region) {
     if (!barcode || !mSetting) return true;
     if (!(barcode->payload.format & mSetting->GetBarcodeFormat()->GetBarcodeFormatIds())) return false;
     const auto pattern = mPattern.Get(mSetting->GetBarcodeTextRegExPattern());
-    return !pattern || pattern->Matches(barcode->payload.text);
+    return !pattern || pattern->Matches(barcode->payload.text, GetClock(*barcode));
 }
 
 }  // namespace orvane::lvx

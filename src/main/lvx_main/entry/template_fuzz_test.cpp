@@ -93,6 +93,7 @@ void ChangeOneValue(Json::Value& text, std::mt19937& random) {
                                                   "",
                                                   "*",
                                                   std::string(5000, '('),
+                                                  "(?:(?!(?:(?!.*x).)*y).)*z",
                                                   Json::arrayValue,
                                                   Json::objectValue};
     std::vector<Json::Value*> values;
@@ -148,7 +149,8 @@ TEST(SlowTemplates, ChangedTemplatesNeverHarm) {
     std::ifstream file(path);
     Template standard(std::string(std::istreambuf_iterator<char>(file), {}));
     ASSERT_EQ(standard.code, EC_OK) << standard.parameter.GetErrorString();
-    const Json::Value valid = WriteAll(standard.parameter);
+    Json::Value valid = WriteAll(standard.parameter);
+    valid[OV_LMRParameter::TargetROIDefOptionsKey][0]["BarcodeFilteringCondition"]["BarcodeTextRegExPattern"] = ".+";
 
     int texts = 0, read = 0;
     for (testing::FuzzRun run(2); run.HasTime() && !HasFailure(); ++texts) {

@@ -14,6 +14,7 @@
 #include "platform/base/pathhelper.h"
 #include "platform/imaging/img_io_module_loader.h"
 #include "platform/imaging/ov_transform.h"
+#include "platform/imaging/parameters/mode_list.h"
 #include "settings/parameter_creation.h"
 
 namespace orvane::lvx {
@@ -53,12 +54,28 @@ OVRef<OVMatrix> GetOrientationTransform(int orientation, int storedWidth, int st
     return OVTransform::GetPerspectiveTransform(upright, destination);
 }
 
+void HandOut(const std::string& text, char* message, int messageLength) {
+    if (message && messageLength > 0) std::fill_n(message, messageLength, '\0');
+    CopyStringToBuffer(text, message, messageLength);
+}
+
+// Reads all templates, in an object that is thrown away: what is wrong with one of them doesn't keep an application
+// from the others.
+int CheckSettings(const std::string& text, char* message, int messageLength) {
+    const auto settings = MakeOVRefOfObject<OV_LMRParameter>();
+    int code = settings->InitParameterFromString(text);
+    if (!IsSettingFailure(code)) code = CreateLVXParameters(settings.get(), "*");
+    const std::string trouble = settings->GetErrorString();
+    if (!trouble.empty()) HandOut(trouble, message, messageLength);
+    return code;
+}
+
 struct FileReading {
     OVDependencyGraph& graph;
     std::vector<OwnedTextResult>& results;
 };
 
-int ReadPage(void* context, const unsigned char* dib, int length, int pageIndex, int* pageResult, int,
+int ReadPage(void* context, const unsigned char* dib, int length, int pageIndex, int* pageResult, int isCutOff,
              int orientation) {
     constexpr int kAsStored = 2;
     const auto image = MakeOVRefOfObject<OVMatrix>();
@@ -71,13 +88,16 @@ int ReadPage(void* context, const unsigned char* dib, int length, int pageIndex,
                                           transform);
 
     auto& reading = *static_cast<FileReading*>(context);
-    for (OwnedTextResult& result : DecodeLMRImg(reading.graph, image)) {
+    std::vector<OwnedTextResult> found = DecodeLMRImg(reading.graph, image);
+    // What is missing of the page may have held a barcode.
+    *pageResult = isCutOff && found.empty() ? EC_NO_SOURCE_IMAGE : EC_OK;
+    for (OwnedTextResult& result : found) {
         tagLocalizationRecord& localization = *result->localization;
         localization.pageNumber = pageIndex;
         for (int i = 0; i < 9; ++i) localization.transform[i] = transform[i];
         reading.results.push_back(std::move(result));
     }
-    return *pageResult = EC_OK;
+    return *pageResult;
 }
 
 }  // namespace
@@ -117,15 +137,15 @@ int BarcodeReaderInner::InitRuntimeSettingsWithFile(const char* path, char* mess
     std::ifstream file(path, std::ios::binary);
     file.peek();  // a folder can be opened, but not read
     if (!file.is_open() || file.bad()) {
-        if (message && messageLength > 0) std::fill_n(message, messageLength, '\0');
-        CopyStringToBuffer(OB_GetErrorString(EC_FILE_NOT_OPENED), message, messageLength);
+        HandOut(OB_GetErrorString(EC_FILE_NOT_OPENED), message, messageLength);
         return EC_FILE_NOT_OPENED;
     }
     const std::string text(std::istreambuf_iterator<char>(file), {});
     std::lock_guard lock(mMutex);
     mCore.SetGraph({});
     mParameter = MakeOVRefOfObject<OV_LMRParameter>();
-    return mParameter->InitParameterFromString(text);
+    mParameter->InitParameterFromString(text);
+    return CheckSettings(text, message, messageLength);
 }
 
 int BarcodeReaderInner::AttachTask(const std::string& targetDefName, OVTargetTaskSetting& task) {
@@ -184,6 +204,12 @@ int BarcodeReaderInner::DecodeBuffer(const basic_structures::CImageData& image, 
     ++mDecodeCount;
     mCore.DecodeBuffer(pixels, mResults);
     return EC_OK;
+}
+
+int BarcodeReaderInner::RefuseCall() {
+    std::lock_guard lock(mMutex);
+    mResults.clear();
+    return EC_REPLACE_NOT_SUPPORTED;
 }
 
 std::vector<OwnedTextResult> BarcodeReaderInner::CopyResults() const {

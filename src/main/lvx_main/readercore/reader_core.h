@@ -34,12 +34,14 @@ public:
     BarcodeReaderInner(const BarcodeReaderInner&) = delete;
     BarcodeReaderInner& operator=(const BarcodeReaderInner&) = delete;
 
-    // The message is written when the file can't be read.
+    // The message tells what is wrong with the file or has no effect; it is left alone when there is nothing.
     int InitRuntimeSettingsWithFile(const char* path, char* message, int messageLength);
     // An empty template name stands for the first one.
     int DecodeFile(const char* path, const std::string& templateName);
     int DecodeBuffer(const basic_structures::CImageData& image, const std::string& templateName);
     std::vector<OwnedTextResult> CopyResults() const;
+    // For calls that this reader doesn't know: an error code, and no results of an earlier picture.
+    int RefuseCall();
 
 private:
     int ReadLMRBarcodeSetting(const std::string& templateName);

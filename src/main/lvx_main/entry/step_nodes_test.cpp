@@ -5,8 +5,8 @@
 #include <utility>
 #include <vector>
 
-#include "pipeline/images/scaled_image_step.h"
-#include "pipeline/tree/zone_steps.h"
+#include "decode/images/scaled_image_step.h"
+#include "main/lvx_main/entry/zone_steps.h"
 #include "platform/imaging/regions/data_cache.h"
 #include "platform/imaging/regions/source_image_object.h"
 #include "platform/imaging/steps/parameter_tree.h"

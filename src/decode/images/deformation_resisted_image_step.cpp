@@ -1,4 +1,4 @@
-#include "pipeline/images/deformation_resisted_image_step.h"
+#include "decode/images/deformation_resisted_image_step.h"
 
 #include "deformation/engine/recrop.h"
 #include "deformation/engine/resist_deform_step.h"

@@ -2,9 +2,9 @@
 
 #include <string>
 
+#include "decode/images/complemented_image_step.h"
 #include "main/lvx_main/entry/public/barcode_elements.h"
 #include "pipeline/code_area_info.h"
-#include "pipeline/images/complemented_image_step.h"
 #include "pipeline/step_unit.h"
 #include "platform/base/ovref.h"
 #include "settings/small_mode_settings.h"

@@ -1,4 +1,4 @@
-#include "pipeline/tree/deblur_modes_node.h"
+#include "main/lvx_main/entry/deblur_modes_node.h"
 
 #include "pipeline/decoded_barcode.h"
 #include "pipeline/step_unit.h"

@@ -1,4 +1,4 @@
-#include "pipeline/images/scaled_image_step.h"
+#include "decode/images/scaled_image_step.h"
 
 #include "pipeline/barcode_image_scaling.h"
 #include "pipeline/function_log.h"

@@ -1,4 +1,4 @@
-#include "pipeline/images/datamatrix_complementer.h"
+#include "decode/images/datamatrix_complementer.h"
 
 #include <algorithm>
 #include <cmath>

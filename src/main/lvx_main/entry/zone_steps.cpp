@@ -1,4 +1,4 @@
-#include "pipeline/tree/zone_steps.h"
+#include "main/lvx_main/entry/zone_steps.h"
 
 #include <json/json.h>
 

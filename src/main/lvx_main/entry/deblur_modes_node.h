@@ -4,8 +4,8 @@
 #include <string>
 #include <vector>
 
+#include "decode/images/scaled_image_step.h"
 #include "decode/modes/deblur_modes_step.h"
-#include "pipeline/images/scaled_image_step.h"
 #include "platform/base/ovref.h"
 #include "settings/deblur_mode_setting.h"
 #include "settings/settings_forward.h"

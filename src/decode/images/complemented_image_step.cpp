@@ -1,8 +1,8 @@
-#include "pipeline/images/complemented_image_step.h"
+#include "decode/images/complemented_image_step.h"
 
+#include "decode/images/datamatrix_complementer.h"
+#include "decode/images/qr_complementer.h"
 #include "pipeline/function_log.h"
-#include "pipeline/images/datamatrix_complementer.h"
-#include "pipeline/images/qr_complementer.h"
 #include "platform/base/errorcodes.h"
 #include "platform/base/hash.h"
 #include "settings/mode_values.h"

@@ -2,9 +2,9 @@
 
 #include <string>
 
+#include "decode/images/deformation_resisted_image_step.h"
 #include "main/lvx_main/entry/public/barcode_elements.h"
 #include "pipeline/code_area_info.h"
-#include "pipeline/images/deformation_resisted_image_step.h"
 #include "pipeline/step_unit.h"
 #include "platform/base/ovref.h"
 #include "settings/deformation_complement_settings.h"

@@ -1,4 +1,4 @@
-#include "pipeline/images/qr_complementer.h"
+#include "decode/images/qr_complementer.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "pipeline/images/scaled_image_step.h"
+#include "decode/images/scaled_image_step.h"
 #include "platform/base/errorcodes.h"
 #include "platform/imaging/ov_transform.h"
 #include "settings/barcode_format.h"

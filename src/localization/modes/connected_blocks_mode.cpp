@@ -165,18 +165,23 @@ private:
         for (const OVRef<LVX_CodeArea>& area : found) {
             const size_t boundedBefore = mBounded.size();
             if (!BoundAndPublish(area)) break;
-            const Areas codes = TakeApart(*area);
-            if (codes.empty()) continue;
-            mBounded.resize(boundedBefore);  // the zone would hide its codes
-            const bool isStopped = std::any_of(codes.begin(), codes.end(), [&](const OVRef<LVX_CodeArea>& code) {
-                return !IsRead(*code) && !BoundAndPublish(code);
-            });
-            if (isStopped) break;
+            if (area->formatFilter != 0) continue;  // stripes, one of which is missing
+            const LVX1DContourLocator locator(&mContours, mZones.formats);
+            if (!PublishCodes(locator.SplitBesideDataBar(*area), boundedBefore)) break;
+            if (!PublishCodes(TakeApart(locator, *area), boundedBefore)) break;
         }
         if (mNested.empty() || ShouldStopAtCheckPoint(mZones)) return;
         CodeAreaUnits accepted;
         FindBoundaryBySuspectedArea(mZones, mNested, mImages, accepted, mLowConfidence);
         Publish(accepted);
+    }
+
+    // Those of a zone that was made of several. False when the search has to end.
+    bool PublishCodes(const Areas& codes, size_t boundedBefore) {
+        if (codes.empty()) return true;
+        mBounded.resize(boundedBefore);  // the zone would hide its codes
+        return std::all_of(codes.begin(), codes.end(),
+                           [this](const OVRef<LVX_CodeArea>& code) { return IsRead(*code) || BoundAndPublish(code); });
     }
 
     // False when the search has to end.
@@ -191,10 +196,9 @@ private:
 
     // The codes of a zone that was made of several, and the one of a zone that has grown over its neighbours. Read only
     // after the whole zone: a damaged code may have wide gaps too.
-    Areas TakeApart(const LVX_CodeArea& area) const {
+    static Areas TakeApart(const LVX1DContourLocator& locator, const LVX_CodeArea& area) {
         constexpr float kMostGrowth = 1.5f;
-        if (area.formatFilter != 0) return {};  // stripes, one of which is missing
-        Areas codes = LVX1DContourLocator(&mContours, mZones.formats).SplitAtWideGaps(area);
+        Areas codes = locator.SplitAtWideGaps(area);
         if (codes.size() != 1 || codes[0]->sourceBlocks.size() < area.sourceBlocks.size()) return codes;
         if (area.GetOrientationLength() < kMostGrowth * codes[0]->GetOrientationLength()) return {};
         codes[0]->allowEdgeExtension = false;

@@ -33,8 +33,8 @@ OVRef<LVX_CodeArea> Zone(int x, int y, int width, int height, uint32_t groups, u
 TEST(BoundarySearch, ZonesInsideFoundCodes) {
     const auto outer = [](uint32_t groups, uint8_t confidence) { return Zone(100, 100, 200, 200, groups, confidence); };
     const auto inner = [](uint32_t groups) { return Zone(150, 150, 60, 60, groups); };
-    const auto madeOf = [&outer](size_t bars) {
-        const OVRef<LVX_CodeArea> area = outer(BFG_PDF417, 0);
+    const auto madeOf = [](size_t bars, int height) {
+        const OVRef<LVX_CodeArea> area = Zone(100, 100, 200, height, BFG_PDF417);
         area->sourceBlocks.resize(bars);
         return area;
     };
@@ -50,8 +50,9 @@ TEST(BoundarySearch, ZonesInsideFoundCodes) {
              Case{"DataMatrix in a doubtful one", outer(BFG_DATAMATRIX, 79), inner(BFG_DATAMATRIX), 1, 0, 2},
              Case{"DataMatrix in a sure one", outer(BFG_DATAMATRIX, 80), inner(BFG_DATAMATRIX), 1, 1, 1},
              Case{"beside it", outer(BFG_QR, 0), Zone(400, 100, 60, 60, BFG_QR), 2, 0, 2},
-             Case{"part of a code", madeOf(20), inner(BFG_PDF417), 1, 0, 1},
-             Case{"between two rules", madeOf(2), inner(BFG_PDF417), 2, 0, 2},
+             Case{"part of a code", madeOf(20, 300), inner(BFG_PDF417), 1, 0, 1},
+             Case{"part of a line of print", madeOf(2, 120), inner(BFG_PDF417), 1, 0, 1},
+             Case{"between two rules", madeOf(2, 300), inner(BFG_PDF417), 2, 0, 2},
          }) {
         Locater locater;
         Areas suspected{c.first, c.second}, nested;

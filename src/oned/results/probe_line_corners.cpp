@@ -63,10 +63,8 @@ private:
     }
 
     bool MayBeFirstRow(const LVXOnedRowDecoder& row) const {
-        constexpr int kFarthestStart = 16;
         constexpr double kShortRow = 0.6;
         if (!HasBothEnds(row) || !HasFinders(row)) return false;
-        if (!mAnyFinder && mDecoder.mUnits[row.mStartUnit].mFirstElement >= kFarthestStart) return false;
         if (!mRefine) return true;
         const int start = FinderOf(row.mStartUnit);
         const bool isShort = row.mStartPoint.DistanceTo(row.mEndPoint) < kShortRow * mDecoder.mSource.image->GetCols();

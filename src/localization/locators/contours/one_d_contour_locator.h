@@ -27,16 +27,29 @@ public:
     // located; without such a gap the whole zone. Parts of a few bars are left out.
     std::vector<OVRef<LVX_CodeArea>> SplitAtWideGaps(const LVX_CodeArea& area) const;
 
+    // GS1 DataBar has spaces of nine modules, as wide as some gaps between codes. These are the parts that may be such
+    // a code between wider gaps; none without such a gap.
+    std::vector<OVRef<LVX_CodeArea>> SplitBesideDataBar(const LVX_CodeArea& area) const;
+
 private:
     struct Row;
+    struct FewestBars {
+        size_t ofLinearCode, ofStackedCode;
+    };
+    struct White {
+        float width;    // pixels
+        size_t behind;  // member
+    };
 
     bool KeepLikeBars(BarBlockGroup& group) const;
     bool SuggestsOneRow(BarBlockGroup& group) const;
     float ChooseGapLimit(const BarBlockGroup& group, std::vector<float> gaps) const;
     bool MakeZone(const Row& row, BarBlockGroup& group, std::vector<OVRef<LVX_CodeArea>>& areas) const;
     BarBlockGroup RegroupBars(const std::vector<int>& blocks) const;
+    std::vector<OVRef<LVX_CodeArea>> Split(const std::vector<GroupMember>& row, float gap, FewestBars fewest) const;
     bool HasInkBetween(const CodeConnBlock& a, const CodeConnBlock& b) const;
-    std::vector<size_t> FindWideGaps(const std::vector<GroupMember>& members) const;
+    std::vector<White> MeasureWhites(const std::vector<GroupMember>& row) const;
+    float MeasureNarrowBars(const std::vector<GroupMember>& row) const;
     bool FitCrossLines(const Row& row, const std::vector<GroupMember>& members, OV_LineSegmentEnhanced& one,
                        OV_LineSegmentEnhanced& other) const;
     void JudgeStackedCode(const Row& row, const BarBlockGroup& group, const OVRef<LVX_CodeArea>& area) const;

@@ -125,14 +125,15 @@ bool CodeAreaBoundDetector::MoveBeyondShortRow(int edgeIndex) {
     const double rest = before.GetRealLength() - kPairModules * module;
     if (mCodeArea->dataBar.finderKind == 0 || module <= 0 || rest <= 0) return false;
 
-    const int outward = mCodeArea->IsClockwise() ? LSTD_LEFT : LSTD_RIGHT;
+    const bool isClockwise = mCodeArea->IsClockwise();
+    const int outward = isClockwise ? LSTD_LEFT : LSTD_RIGHT;
     const int step = std::max(MathUtils::truncate(2 * module), 1);
     for (int end : {LSPA_FIRST, LSPA_SECOND}) {
         OV_LineSegmentEnhanced pair = before;
         pair.StretchLength(end, -rest, LSLTM_PIXELS);
         pair.TranslateBasedOnDirection(outward, kSeparatorModules * module);
         mSmallStepAdjuster->SearchBoundLine(pair, edgeIndex, step, -1, -1, step);
-        const float distance = std::abs(before.CalcDistanceToPoint(edge.GetMidPoint()));
+        const float distance = (isClockwise ? -1 : 1) * before.CalcDistanceToPoint(edge.GetMidPoint());  // outward
         edge = before;
         const bool isRow = distance >= kLeastRowModules * module && distance <= kMostRowModules * module;
         if (!isRow || !IsVerified(edgeIndex)) continue;

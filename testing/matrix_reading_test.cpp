@@ -232,11 +232,12 @@ TEST(MatrixReading, MaxiCodeWithDataLikeItsOrientationMarks) {
 }
 
 // The encoder leaves a pixel between its dots.
-std::string ReadDotCode(PageReader& reader, const std::string& text, Look look, std::mt19937& random) {
+std::string ReadDotCode(PageReader& reader, const std::string& text, Look look, std::mt19937& random,
+                        const std::string& dotSize = "0.8") {
     constexpr double kDrawnPixels = 20;
     look.modulePixels /= kDrawnPixels;
     look.marginModules *= kDrawnPixels;
-    const DrawnSymbol symbol = DrawSymbol({"115", text, {"--scale=10", "--dotsize=0.8"}});
+    const DrawnSymbol symbol = DrawSymbol({"115", text, {"--scale=10", "--dotsize=" + dotSize}});
     return symbol.modules.empty() ? symbol.error : ReadOnly(reader, MakePicture(symbol, look, random).image);
 }
 
@@ -250,6 +251,19 @@ TEST(MatrixReading, DotCodeAsCamerasShowIt) {
           Look{.modulePixels = 12, .degrees = 200, .noiseSigma = 10}}) {
         EXPECT_EQ(ReadDotCode(reader, "LOT 12345", look, random), "LOT 12345")
             << look.modulePixels << " at " << look.degrees;
+    }
+}
+
+// Ink runs, and dots are printed too large.
+TEST(MatrixReading, DotCodeWhoseDotsTouch) {
+    std::mt19937 random(TestSeed(6));
+    PageReader reader(4);
+    for (const double pixels : {4.5, 5.5, 7.0}) {
+        for (const double degrees : {0, 45, 160, 310}) {
+            const Look look{.modulePixels = pixels, .degrees = degrees};
+            EXPECT_EQ(ReadDotCode(reader, "LOT 12345 OF 67", look, random, "1.3"), "LOT 12345 OF 67")
+                << pixels << " at " << degrees;
+        }
     }
 }
 

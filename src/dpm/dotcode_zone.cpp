@@ -68,10 +68,13 @@ bool TakeTurns(const CodeAreaRefinedBounds& bounds) {
 
 }  // namespace
 
-bool CompleteDotCodeZone(const OVRef<OVMatrix>& binary, OVContourImg* contourImage, const OVRef<LVX_CodeArea>& zone) {
+bool CompleteDotCodeZone(OVContourImg* contourImage, const OVRef<LVX_CodeArea>& zone) {
     if (!IsFilledWithDots(*zone) || !TakeTurns(zone->refinedBounds)) return false;
     const CodeAreaRefinedBounds& bounds = zone->refinedBounds;
-    if (bounds.uncertain && !CodeAreaStandardizer(binary, binary, contourImage, zone).RefineEdges()) return false;
+    // Dots that touch each other are marks in the thinned picture only.
+    if (bounds.uncertain && !CodeAreaStandardizer(bounds.image, bounds.image, contourImage, zone).RefineEdges()) {
+        return false;
+    }
     if (!zone->IsValid() || !zone->IsConvex()) return false;
     for (int i = 0; i < 4; ++i) {
         if (bounds.vertices[i] == bounds.vertices[(i + 1) % 4]) return false;

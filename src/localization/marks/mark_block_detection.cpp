@@ -121,7 +121,7 @@ MarkBlockDetection DetectMarkBlocks(MarkMatrixLocatorContext& context, bool hasC
         context.index.InsertSelectedContourSetIntoSpatialIndex(sizeClass.marks);
         if (context.IsStopped()) break;
         if (!SearchBlocksOfClass(context, sizeClass, detection.zones)) {
-            detection.leastMarkSize = -1;
+            if (detection.zones.empty()) detection.leastMarkSize = -1;
             break;
         }
     }

@@ -50,7 +50,7 @@ public:
             mHasRun = true;
         } while (mAreas.empty() || mNeedsMore);
 
-        if (mAreas.empty() && mBest && mBest->refinedBounds.marks.size() >= kLeastMarksOfBest) Accept(mBest);
+        if (mAreas.empty() && mBest && mBest->refinedBounds.marks.size() >= kLeastMarksOfBest) mAreas.push_back(mBest);
     }
 
 private:
@@ -125,7 +125,7 @@ private:
             }
             if (IsGoodZone(bounds)) {
                 NoteTrial(*zone);
-                Accept(zone);
+                mAreas.push_back(zone);
                 mBestScore = 0;
                 continue;
             }
@@ -144,12 +144,9 @@ private:
                zone.leftoverPercent < best.leftoverPercent;
     }
     void NoteTrial(LVX_CodeArea& zone) const {
+        zone.refinedBounds.image = mContext.workImage;
         zone.refinedBounds.operationNonZero = mOperation != OVMORPH_ERODE;
         zone.refinedBounds.kernelSize = mKernel;
-    }
-    void Accept(const OVRef<LVX_CodeArea>& zone) {
-        zone->refinedBounds.image = MakeOVRefOfObject<OVMatrix>(mContext.binaryImage);
-        mAreas.push_back(zone);
     }
 
     // Too many marks for a code are its modules' texture; marks left over may have run together.

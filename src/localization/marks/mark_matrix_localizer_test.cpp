@@ -68,6 +68,14 @@ TEST(MarkMatrixLocalizer, TellsTwoCodesApart) {
     EXPECT_EQ(Locate(picture, MK_DATAMATRIX).size(), 2u);
 }
 
+TEST(MarkMatrixLocalizer, SpecksFarApartKeepNoCodeBack) {
+    std::mt19937 random(testing::TestSeed(6));
+    cv::Mat picture(512, 1024, CV_8U, cv::Scalar(0));
+    DrawMarks(picture, {200, 250}, 29, 20, 10, 15, true, random);
+    DrawMarks(picture, {768, 256}, 7, 7, 66, 0, false, random);
+    EXPECT_EQ(Locate(picture, MK_DOTCODE).size(), 1u);
+}
+
 TEST(MarkMatrixLocalizer, FindsNothingInNoiseOrNothing) {
     std::mt19937 random(testing::TestSeed(6));
     cv::Mat noise(300, 300, CV_8U, cv::Scalar(0));

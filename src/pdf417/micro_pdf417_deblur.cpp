@@ -2,6 +2,7 @@
 
 #include "pdf417/micro_decoding.h"
 #include "pdf417/pdf417_deblur.h"
+#include "pdf417/turned_image.h"
 
 using matrixcore::PDF417DecodeInfo;
 using orvane::OVMatrix;
@@ -9,6 +10,47 @@ using orvane::OVPoint_;
 using orvane::OVRef;
 using orvane::lvx::LVX_CodeArea;
 using namespace matrixcore::pdf417;
+
+namespace {
+
+// A symbol has one of four widths, each with a least number of rows. Most lines of text are too low for any.
+std::vector<float> GuessModuleWidths(const LVX_CodeArea& codeArea) {
+    constexpr struct { int modules, fewestRows; } kWidths[] = {{38, 11}, {55, 8}, {82, 6}, {99, 4}};
+    constexpr float kLeastWidth = 1.5f;      // pixels
+    constexpr float kLeastRowHeight = 1.7f;  // modules; printed ones have two
+    const orvane::OVQuadEdges& edges = codeArea.GetEdges();
+    const float width = (edges[0].GetRealLength() + edges[2].GetRealLength()) / 2;
+    const float height = (edges[1].GetRealLength() + edges[3].GetRealLength()) / 2;
+    std::vector<float> moduleWidths;
+    for (const auto& symbol : kWidths) {
+        const float module = width / symbol.modules;
+        if (module < kLeastWidth || height < kLeastRowHeight * symbol.fewestRows * module) continue;
+        moduleWidths.push_back(module);
+    }
+    return moduleWidths;
+}
+
+SymbolPicture TurnUpsideDown(const SymbolPicture& picture) {
+    SymbolPicture turned = picture;
+    turned.image = matrixcore::pdf417::TurnUpsideDown(*picture.image);
+    const float lastX = static_cast<float>(turned.image->GetCols() - 1);
+    const float lastY = static_cast<float>(turned.image->GetRows() - 1);
+    for (int i = 0; i < 4; ++i) {
+        const OVPoint_<float>& opposite = picture.corners[(i + 2) % 4];
+        turned.corners[i] = {lastX - opposite.x, lastY - opposite.y};
+    }
+    return turned;
+}
+
+// The corners begin at the other end.
+void TurnUpsideDown(LVX_CodeArea& codeArea) {
+    orvane::OVQuadPoints corners = codeArea.GetVertices();
+    std::rotate(corners.begin(), corners.begin() + 2, corners.end());
+    codeArea.SetVertices(corners);
+    codeArea.SetAngle(codeArea.GetOrientationAngle(360));
+}
+
+}  // namespace
 
 void MicroPDF417_Deblur::CollectVotes(const DecodeInfos& infos) {
     PDF417_Deblur::CollectVotes(infos);
@@ -30,7 +72,11 @@ Points MicroPDF417_Deblur::GetPoints(const PDF417DecodeInfo& info, bool isStart)
 }
 
 PDF417_Deblur::Reading MicroPDF417_Deblur::Run(const OVMatrix& greyImage, LVX_CodeArea& codeArea) {
-    constexpr size_t kFewestBoundaries = 4;
+    const Reading reading = ReadByPatterns(greyImage, codeArea);
+    return reading.decoded || m_picture.IsStopped() ? reading : ReadByWidth(greyImage, codeArea);
+}
+
+PDF417_Deblur::Reading MicroPDF417_Deblur::ReadByPatterns(const OVMatrix& greyImage, const LVX_CodeArea& codeArea) {
     const orvane::lvx::PDF417PatternInfo& patterns = codeArea.pdf417;
     if (m_symbol.codewordWidth < 0) {
         m_symbol.codewordWidth = (patterns.minCodewordWidth + patterns.maxCodewordWidth) / 2;
@@ -38,8 +84,43 @@ PDF417_Deblur::Reading MicroPDF417_Deblur::Run(const OVMatrix& greyImage, LVX_Co
     const int longSide = std::max(greyImage.GetCols(), greyImage.GetRows());
     const bool hasNoPattern = !patterns.startFound && !patterns.stopFound;
     if (hasNoPattern && (m_symbol.codewordWidth < 0 || m_symbol.codewordWidth > longSide / 2)) return {};
+    return PreparePicture(greyImage, codeArea) ? ReadPicture() : Reading();
+}
+
+// Blur hides the patterns, and with them the width of a codeword and which end comes first.
+PDF417_Deblur::Reading MicroPDF417_Deblur::ReadByWidth(const OVMatrix& greyImage, LVX_CodeArea& codeArea) {
+    const std::vector<float> moduleWidths = GuessModuleWidths(codeArea);
+    if (moduleWidths.empty() || !DrawZone(greyImage, codeArea, nullptr)) return {};
+    SymbolPicture upright = m_picture;
+    upright.patterns.startFound = upright.patterns.stopFound = true;
+    for (const bool isUpsideDown : {false, true}) {
+        if (isUpsideDown) upright = TurnUpsideDown(upright);
+        for (const float moduleWidth : moduleWidths) {
+            upright.patterns.minCodewordWidth = upright.patterns.maxCodewordWidth = kSymbolModules * moduleWidth;
+            const Reading reading = ReadAnew(upright);
+            if (m_picture.IsStopped()) return {};
+            if (!reading.decoded) continue;
+            codeArea.pdf417 = upright.patterns;
+            if (isUpsideDown) TurnUpsideDown(codeArea);
+            return reading;
+        }
+    }
+    return {};
+}
+
+// Without what was measured before.
+PDF417_Deblur::Reading MicroPDF417_Deblur::ReadAnew(const SymbolPicture& picture) {
+    m_picture = picture;
+    m_symbol = {};
+    m_knownVotes = nullptr;
+    if (!EnlargeSmallCodewords()) return {};
+    KeepCornersInside();
+    return ReadPicture();
+}
+
+PDF417_Deblur::Reading MicroPDF417_Deblur::ReadPicture() {
+    constexpr size_t kFewestBoundaries = 4;
     const int intervalsBefore = m_symbol.intervals;
-    if (!PreparePicture(greyImage, codeArea)) return {};
     RefineColumnCount(m_symbol, m_picture.patterns,
                       [this](float codewords) { return EstimateMicroIntervals(codewords, m_symbol.isComponentA); });
     const std::vector<int> boundaries = ScanMicroColumnBoundaries(m_symbol, m_picture);

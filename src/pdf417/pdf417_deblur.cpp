@@ -7,7 +7,6 @@
 #include <utility>
 
 #include "pdf417/deblur/row_lines.h"
-#include "pipeline/normalized_code_image.h"
 #include "platform/imaging/ov_transform.h"
 
 using matrixcore::PDF417DecodeInfo;
@@ -68,9 +67,48 @@ Points PDF417_Deblur::GetPoints(const PDF417DecodeInfo& info, bool isStart) cons
     return points;
 }
 
-bool PDF417_Deblur::PreparePicture(const OVMatrix& greyImage, const LVX_CodeArea& codeArea) {
+bool PDF417_Deblur::DrawZone(const OVMatrix& greyImage, const LVX_CodeArea& codeArea, orvane::lvx::PointLists* lists) {
+    float corners[8];
+    m_picture.image = MakeOVRefOfObject<OVMatrix>();
+    if (!GetNormalizedCodeAreaImage(greyImage, codeArea, m_picture.image.get(), corners, lists)) return false;
+    for (int i = 0; i < 4; ++i) m_picture.corners[i] = {corners[2 * i], corners[2 * i + 1]};
+    m_picture.context = m_contourImage;
+    m_picture.patterns = codeArea.pdf417;
+    return true;
+}
+
+bool PDF417_Deblur::EnlargeSmallCodewords() {
     constexpr float kLargeCodewords = 240, kWideSymbol = 1000;  // both widths together; pixels
     constexpr int kMostEnlargement = 3;
+    m_enlargement = 1;
+    float &w1 = m_picture.patterns.minCodewordWidth, &w2 = m_picture.patterns.maxCodewordWidth;
+    const bool areSmall = w1 > 0 && w2 > 0 && w1 + w2 < kLargeCodewords;
+    if (!areSmall || m_picture.GetWidth() > kWideSymbol) return true;
+
+    m_enlargement = std::min(static_cast<int>(kLargeCodewords / (w1 + w2) + 1), kMostEnlargement);
+    const auto enlarged = MakeOVRefOfObject<OVMatrix>();
+    if (!OVTransform::Scale(*m_picture.image, *enlarged, m_enlargement, m_enlargement, OVTransform::kLinear)) {
+        return false;
+    }
+    m_picture.image = enlarged;
+    w1 *= m_enlargement;
+    w2 *= m_enlargement;
+    m_symbol.codewordWidth *= m_enlargement;
+    for (OVPoint_<float>& corner : m_picture.corners) {
+        corner = {corner.x * m_enlargement, corner.y * m_enlargement};
+    }
+    return true;
+}
+
+void PDF417_Deblur::KeepCornersInside() {
+    const float lastX = static_cast<float>(m_picture.image->GetCols() - 1);
+    const float lastY = static_cast<float>(m_picture.image->GetRows() - 1);
+    for (OVPoint_<float>& corner : m_picture.corners) {
+        corner = {std::clamp(corner.x, 0.0f, lastX), std::clamp(corner.y, 0.0f, lastY)};
+    }
+}
+
+bool PDF417_Deblur::PreparePicture(const OVMatrix& greyImage, const LVX_CodeArea& codeArea) {
     orvane::lvx::PointLists lists;
     if (m_decodeInfos) {
         for (const OVRef<PDF417DecodeInfo>& info : *m_decodeInfos) {
@@ -78,30 +116,9 @@ bool PDF417_Deblur::PreparePicture(const OVMatrix& greyImage, const LVX_CodeArea
             for (const OVPoint_<float>& point : GetPoints(*info, false)) lists.second.push_back(point);
         }
     }
-    float corners[8];
-    m_picture.image = MakeOVRefOfObject<OVMatrix>();
-    if (!GetNormalizedCodeAreaImage(greyImage, codeArea, m_picture.image.get(), corners, &lists)) return false;
-    for (int i = 0; i < 4; ++i) m_picture.corners[i] = {corners[2 * i], corners[2 * i + 1]};
-    m_picture.context = m_contourImage;
-    m_picture.patterns = codeArea.pdf417;
-    float &w1 = m_picture.patterns.minCodewordWidth, &w2 = m_picture.patterns.maxCodewordWidth;
-
-    if (w1 > 0 && w2 > 0 && w1 + w2 < kLargeCodewords && m_picture.GetWidth() <= kWideSymbol) {
-        m_enlargement = std::min(static_cast<int>(kLargeCodewords / (w1 + w2) + 1), kMostEnlargement);
-        const auto enlarged = MakeOVRefOfObject<OVMatrix>();
-        if (!OVTransform::Scale(*m_picture.image, *enlarged, m_enlargement, m_enlargement, OVTransform::kLinear)) {
-            return false;
-        }
-        m_picture.image = enlarged;
-        w1 *= m_enlargement;
-        w2 *= m_enlargement;
-        m_symbol.codewordWidth *= m_enlargement;
-        for (OVPoint_<float>& corner : m_picture.corners) {
-            corner = {corner.x * m_enlargement, corner.y * m_enlargement};
-        }
-        for (Points* points : {&lists.first, &lists.second}) {
-            for (OVPoint_<float>& point : *points) point = {point.x * m_enlargement, point.y * m_enlargement};
-        }
+    if (!DrawZone(greyImage, codeArea, &lists) || !EnlargeSmallCodewords()) return false;
+    for (Points* points : {&lists.first, &lists.second}) {
+        for (OVPoint_<float>& point : *points) point = {point.x * m_enlargement, point.y * m_enlargement};
     }
     ComputePatternMedians(m_symbol, lists.first, lists.second);
 
@@ -111,11 +128,7 @@ bool PDF417_Deblur::PreparePicture(const OVMatrix& greyImage, const LVX_CodeArea
     if (m_picture.HasNoPattern() && left.size() >= 2 && right.size() >= 2) {
         m_picture.corners = {left[0], right[0], right[1], left[1]};
     }
-    const float lastX = static_cast<float>(m_picture.image->GetCols() - 1);
-    const float lastY = static_cast<float>(m_picture.image->GetRows() - 1);
-    for (OVPoint_<float>& corner : m_picture.corners) {
-        corner = {std::clamp(corner.x, 0.0f, lastX), std::clamp(corner.y, 0.0f, lastY)};
-    }
+    KeepCornersInside();
     return !m_picture.IsStopped();
 }
 

@@ -8,6 +8,7 @@
 #include "pdf417/deblur/symbol_measures.h"
 #include "pipeline/code_area.h"
 #include "pipeline/decode_hints.h"
+#include "pipeline/normalized_code_image.h"
 #include "platform/imaging/contour_image.h"
 
 // Reads a blurred PDF417 symbol by measurement: with what failed attempts have learnt, it looks for the columns and
@@ -39,6 +40,11 @@ protected:
 
     // An upright picture of the zone, enlarged when its codewords are small; false when there is none.
     bool PreparePicture(const orvane::OVMatrix& greyImage, const orvane::lvx::LVX_CodeArea& codeArea);
+    // The steps of that. The lists may be null.
+    bool DrawZone(const orvane::OVMatrix& greyImage, const orvane::lvx::LVX_CodeArea& codeArea,
+                  orvane::lvx::PointLists* lists);
+    bool EnlargeSmallCodewords();
+    void KeepCornersInside();
     // The rows of the grid, counted by the votes or anew, and what the codewords say.
     Reading ReadRows(const std::vector<int>& boundaries, int intervalsBefore);
     matrixcore::pdf417::GridReadingRequest MakeRequest(const std::vector<int>& boundaries,
@@ -71,6 +77,10 @@ protected:
                      const matrixcore::pdf417::RowLineGrid& grid) override;
 
 private:
+    Reading ReadByPatterns(const orvane::OVMatrix& greyImage, const orvane::lvx::LVX_CodeArea& codeArea);
+    Reading ReadByWidth(const orvane::OVMatrix& greyImage, orvane::lvx::LVX_CodeArea& codeArea);
+    Reading ReadAnew(const matrixcore::pdf417::SymbolPicture& picture);
+    Reading ReadPicture();
     bool MeasureModules(const std::vector<int>& boundaries);
 };
 

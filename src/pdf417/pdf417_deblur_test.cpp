@@ -90,6 +90,25 @@ TEST(PDF417Deblur, ReadsBlurredMicroSymbolsOfEveryWidth) {
     }
 }
 
+// Blur hides the patterns that tell how wide a codeword is and which end comes first.
+TEST(PDF417Deblur, ReadsMicroSymbolsOfWhichOnlyTheZoneIsKnown) {
+    std::mt19937 random(orvane::testing::TestSeed(6));
+    for (int columns : {1, 2, 3, 4}) {
+        const std::string text = "Blurred " + std::to_string(random());
+        Symbol symbol("84", text, columns, {.modulePixels = 4, .blurModules = 0.5}, random);
+        const orvane::OVQuadPoints upright = symbol.area->GetVertices();
+        for (const bool isUpsideDown : {false, true}) {
+            orvane::OVQuadPoints zone = upright;
+            if (isUpsideDown) std::rotate(zone.begin(), zone.begin() + 2, zone.end());
+            symbol.area->SetVertices(zone);
+            symbol.area->pdf417 = {};
+            EXPECT_EQ(Read<MicroPDF417_Deblur>(symbol, {}), text) << columns << " columns, " << isUpsideDown;
+            EXPECT_EQ(symbol.area->GetVertices()[0], upright[0]) << columns << " columns, " << isUpsideDown;
+            EXPECT_NEAR(symbol.area->pdf417.minCodewordWidth, 17 * 4, 2) << columns << " columns";
+        }
+    }
+}
+
 TEST(PDF417Deblur, ReadsASymbolWithoutItsStopPattern) {
     std::mt19937 random(orvane::testing::TestSeed(6));
     Symbol symbol("55", "ONE SIDE", 5, {.modulePixels = 5, .blurModules = 0.3}, random);

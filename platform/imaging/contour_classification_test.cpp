@@ -208,6 +208,28 @@ TEST(ClassifyContours, DataMatrixByItsTimingSides) {
     }
 }
 
+TEST(ClassifyContours, DataMatrixWithAThinSolidSide) {
+    constexpr int kModule = 5, kMargin = 40;
+    std::mt19937 random(1);
+    const Look look{.modulePixels = kModule, .marginModules = kMargin / kModule};
+    for (const char* version : {"--vers=3", "--vers=7", "--vers=12"}) {
+        for (const int cut : {2, 3}) {
+            const cv::Mat whole =
+                testing::MakePicture(testing::DrawSymbol({"71", "12", {version}}), look, random).image;
+            cv::Mat thinLeft = whole.clone(), thinBottom = whole.clone();
+            thinLeft.colRange(0, kMargin + cut) = 255;
+            thinBottom.rowRange(whole.rows - kMargin - cut, whole.rows) = 255;
+            for (const cv::Mat& picture : {thinLeft, thinBottom}) {
+                OVContourImg contours(testing::Binarize(picture), INT_MAX, nullptr, 1);
+                contours.ClassifyContours();
+                const Blocks accepted = AcceptedDataMatrix(contours);
+                ASSERT_EQ(accepted.size(), 1u) << version << " without " << cut << " pixels";
+                EXPECT_NEAR(accepted[0].moduleSize, kModule, 0.2) << version << " without " << cut << " pixels";
+            }
+        }
+    }
+}
+
 // With two pixels a module, blur alone makes one run half as long again as the next.
 TEST(ClassifyContours, BlurredDataMatrixCodesOfSmallModules) {
     constexpr int kVersions = 8, kFewestAccepted = 16;  // of 24

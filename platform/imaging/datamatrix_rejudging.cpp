@@ -41,12 +41,13 @@ private:
 };
 
 // How deep the ink of a solid side reaches at several places.
-void AppendArmWidths(const OVMatrix& binary, const RealPoint& corner, const RealPoint& end, const RealPoint& inward,
-                     double depth, std::vector<double>& widths) {
+std::vector<double> MeasureArm(const OVMatrix& binary, const RealPoint& corner, const RealPoint& end,
+                               const RealPoint& inward, double depth) {
     constexpr double kFirst = 0.15, kLast = 0.95;
     constexpr int kSamples = 24, kRounding = 2;
     const RealPoint outermost = inward * -1, innermost = inward * (depth + 1);
     const InkBetween ink(binary, {corner + outermost, corner + innermost, end + outermost, end + innermost});
+    std::vector<double> widths;
     for (int i = 0; i < kSamples; ++i) {
         const RealPoint border = Between(corner, end, kFirst + (kLast - kFirst) * i / (kSamples - 1));
         const auto isInkAt = [&](double in) { return ink.IsInk(border.x + in * inward.x, border.y + in * inward.y); };
@@ -56,14 +57,22 @@ void AppendArmWidths(const OVMatrix& binary, const RealPoint& corner, const Real
         while (width < depth && isInkAt(width)) width += 0.5;
         if (width > start) widths.push_back(width - start);
     }
+    return widths;
 }
 
-double MeasureArmWidth(const OVMatrix& binary, const SolidCorner& arms) {
+struct ArmWidths {
+    double first, second, both;
+};
+
+ArmWidths MeasureArms(const OVMatrix& binary, const SolidCorner& arms) {
     const double depth = std::max(arms.corner.DistanceTo(arms.firstEnd), arms.corner.DistanceTo(arms.secondEnd)) / 4;
-    std::vector<double> widths;
-    AppendArmWidths(binary, arms.corner, arms.firstEnd, UnitFrom(arms.corner, arms.secondEnd), depth, widths);
-    AppendArmWidths(binary, arms.corner, arms.secondEnd, UnitFrom(arms.corner, arms.firstEnd), depth, widths);
-    return ChooseSideWidth(widths);
+    std::vector<double> first =
+        MeasureArm(binary, arms.corner, arms.firstEnd, UnitFrom(arms.corner, arms.secondEnd), depth);
+    std::vector<double> second =
+        MeasureArm(binary, arms.corner, arms.secondEnd, UnitFrom(arms.corner, arms.firstEnd), depth);
+    std::vector<double> both = first;
+    both.insert(both.end(), second.begin(), second.end());
+    return {ChooseSideWidth(first), ChooseSideWidth(second), ChooseSideWidth(both)};
 }
 
 // Opposite a solid side, dark and light modules alternate along the code's border.
@@ -152,21 +161,18 @@ struct JudgedCorner {
     OVPoint_<int> opposite;
 };
 
-// The arm is dark along the middle of its modules.
+// The arm is dark along its middle.
 bool IsSolidArm(const OVMatrix& binary, const RealPoint& corner, const RealPoint& end, const RealPoint& otherEnd,
-                double module) {
+                double width) {
     constexpr float kLeastInk = 0.85f;
-    const RealPoint inward = UnitFrom(corner, otherEnd);
-    const RealPoint shift = inward * (module / 2);
+    const RealPoint shift = UnitFrom(corner, otherEnd) * (width / 2);
     const OV_LineSegment line(Rounded(corner + shift), Rounded(end + shift));
     return OV_BinaryImageProbeLine({&binary, line}, 0).CalcWhitePixelRatio() >= kLeastInk;
 }
 
-JudgedCorner JudgeCorner(const OVMatrix& binary, const SolidCorner& arms) {
-    if (arms.corner.DistanceTo(arms.firstEnd) == 0 || arms.corner.DistanceTo(arms.secondEnd) == 0) return {};
+JudgedCorner JudgeCorner(const OVMatrix& binary, const SolidCorner& arms, const ArmWidths& widths, double armWidth) {
     const RealPoint opposite(arms.firstEnd.x + arms.secondEnd.x - arms.corner.x,
                              arms.firstEnd.y + arms.secondEnd.y - arms.corner.y);
-    const double armWidth = MeasureArmWidth(binary, arms);
     constexpr int kFewestChanges = 10;  // of both sides; the smallest symbols have fourteen
     if (CountChanges(binary, arms.firstEnd, opposite, arms.corner, armWidth) +
             CountChanges(binary, arms.secondEnd, opposite, arms.corner, armWidth) <
@@ -189,13 +195,23 @@ JudgedCorner JudgeCorner(const OVMatrix& binary, const SolidCorner& arms) {
     constexpr double kFewestModules = 7, kLeastModuleOfOneSide = 2;
     const double shorterArm = std::min(arms.corner.DistanceTo(arms.firstEnd), arms.corner.DistanceTo(arms.secondEnd));
     if (worse.value == 0 && (module < kLeastModuleOfOneSide || shorterArm < kFewestModules * module)) return {};
-    if (!IsSolidArm(binary, arms.corner, arms.firstEnd, arms.secondEnd, module) ||
-        !IsSolidArm(binary, arms.corner, arms.secondEnd, arms.firstEnd, module)) {
+    if (!IsSolidArm(binary, arms.corner, arms.firstEnd, arms.secondEnd, std::min(widths.first, module)) ||
+        !IsSolidArm(binary, arms.corner, arms.secondEnd, arms.firstEnd, std::min(widths.second, module))) {
         return {};
     }
     RealPoint crossing = opposite;
     CrossInfiniteLines(a.border, b.border, crossing);
     return {(2 * better.value + worse.value) / 3, module, Rounded(crossing)};
+}
+
+// One arm may be thinner than its modules: browsers cut drawn codes to whole pixels. The other one is tried then.
+JudgedCorner JudgeCorner(const OVMatrix& binary, const SolidCorner& arms) {
+    constexpr double kThin = 0.75;
+    if (arms.corner.DistanceTo(arms.firstEnd) == 0 || arms.corner.DistanceTo(arms.secondEnd) == 0) return {};
+    const ArmWidths widths = MeasureArms(binary, arms);
+    const JudgedCorner judged = JudgeCorner(binary, arms, widths, widths.both);
+    const double thinner = std::min(widths.first, widths.second), wider = std::max(widths.first, widths.second);
+    return judged.score > 0 || thinner > kThin * wider ? judged : JudgeCorner(binary, arms, widths, wider);
 }
 
 // Single modules that alternate from a place on, up to the last dark one.
@@ -263,8 +279,7 @@ std::optional<CompletedCorner> CompleteCorner(const OVMatrix& binary, const Stra
     constexpr double kMostCut = 2.5, kMostElongated = 5, kMostModules = 150, kLeastModule = 2;
     const double length = side.Length();
     const RealPoint along = side.Direction(), inward(-along.y, along.x);
-    std::vector<double> widths;
-    AppendArmWidths(binary, side.start, side.end, inward, length / 4, widths);
+    std::vector<double> widths = MeasureArm(binary, side.start, side.end, inward, length / 4);
     const double width = ChooseSideWidth(widths);
     if (width < kLeastModule || length < kFewestBesideCutSide * width) return {};
 

@@ -30,6 +30,8 @@ Key FindWinner(const std::map<Key, int>& votes) {  // -1 without votes, the smal
 
 bool IsSet(const OVPoint_<int>& point) { return point.x != -1; }
 
+constexpr int kLeastRows = 3;
+
 }  // namespace
 
 float PDF417_Deblur::CollectVotes(const DecodeInfos& infos) {
@@ -151,17 +153,18 @@ PDF417_Deblur::Reading PDF417_Deblur::Run(const OVMatrix& greyImage, LVX_CodeAre
     m_symbol.codewordWidth = float(boundaries.back() - boundaries.front()) / m_symbol.intervals;
     m_symbol.moduleWidth = m_symbol.codewordWidth / kSymbolModules;
 
+    const bool isCounted = m_symbol.rows >= kLeastRows;
     const Reading reading = ReadRows(boundaries, intervalsBefore);
     if (reading.decoded && !m_picture.HasBothPatterns() && !m_picture.HasNoPattern()) {
         codeArea.imageWidth = greyImage.GetCols();
         codeArea.imageHeight = greyImage.GetRows();
-        TightenZone(codeArea, boundaries, reading.bottomY);
+        TightenZone(codeArea, boundaries, isCounted, reading.bottomY);
     }
     return reading;
 }
 
 PDF417_Deblur::Reading PDF417_Deblur::ReadRows(const std::vector<int>& boundaries, int intervalsBefore) {
-    constexpr int kLeastRows = 3, kMargin = 5;
+    constexpr int kMargin = 5;
     if (m_symbol.rows < kLeastRows) {
         const RowLineGrid grid = EstimateRowLines(m_picture, boundaries, kMargin * m_enlargement, m_enlargement > 1);
         if (grid.GetLineCount() == 0) return {};
@@ -213,7 +216,9 @@ PDF417_Deblur::Reading PDF417_Deblur::DecodeMergedCandidates() {
     return reading;
 }
 
-void PDF417_Deblur::TightenZone(LVX_CodeArea& codeArea, const std::vector<int>& boundaries, int bottomY) const {
+void PDF417_Deblur::TightenZone(LVX_CodeArea& codeArea, const std::vector<int>& boundaries, bool isCounted,
+                                int bottomY) const {
+    constexpr int kMarginOfUncounted = 10;  // pixels of the picture: its border may have been taken for the symbol's
     const auto& corners = m_picture.corners;
     const OVQuadPoints& vertices = codeArea.GetVertices();
     std::array<OVPoint_<float>, 4> zone;
@@ -232,7 +237,8 @@ void PDF417_Deblur::TightenZone(LVX_CodeArea& codeArea, const std::vector<int>& 
     const int upper = isLeftOpen ? 0 : 1, lower = isLeftOpen ? 3 : 2;
     const bool isInside = isLeftOpen ? tight[0].x > vertices[0].x && tight[3].x > vertices[3].x
                                      : tight[1].x < vertices[1].x && tight[2].x < vertices[2].x;
-    if (isInside) {
+    const bool isInPicture = x >= kMarginOfUncounted && x < m_picture.image->GetCols() - kMarginOfUncounted;
+    if (isInside && (isCounted || isInPicture)) {
         OVQuadPoints moved = vertices;
         moved[upper] = tight[upper];
         moved[lower] = tight[lower];

@@ -60,7 +60,9 @@ protected:
     const orvane::OVContourImg* m_contourImage;
 
 private:
-    void TightenZone(orvane::lvx::LVX_CodeArea& codeArea, const std::vector<int>& boundaries, int bottomY) const;
+    // `isCounted`: earlier attempts told the number of rows.
+    void TightenZone(orvane::lvx::LVX_CodeArea& codeArea, const std::vector<int>& boundaries, bool isCounted,
+                     int bottomY) const;
 };
 
 // The same for MicroPDF417 and the composite component CC-A.

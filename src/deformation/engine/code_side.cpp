@@ -35,6 +35,7 @@ bool CollectOuterEdgePoints(const OVMatrix& binary, const OVQuadPoints& corners,
     };
     const int first = TurnForSide(side, corners[kSideEnds[side][0]]).x;
     const int end = TurnForSide(side, corners[kSideEnds[side][1]]).x;
+    if (first < 0 || end >= (IsHorizontal(side) ? binary.GetCols() : binary.GetRows())) return false;
     for (int running = first; running <= end; running += step) {
         int cross = std::clamp(MathUtils::round(SideModelAt(out.model, running)), 0, last);
         const int innermost = cross + inward * window;

@@ -30,7 +30,7 @@ inline OVPoint_<int> TurnForSide(int side, const OVPoint_<int>& p) {  // (x, y) 
 // Extents and straight lines from the corners, which are clockwise from the top left.
 void ComputeSideLines(const OVQuadPoints& corners, CodeSides& sides);
 // Walks from the side's line out of the code and then back in to the first ink, at most `window` pixels. False when the
-// window leaves the binary image or few points are found.
+// side or the window leaves the binary image, or few points are found.
 bool CollectOuterEdgePoints(const OVMatrix& binary, const OVQuadPoints& corners, int side, int window, int step,
                             CodeSide& out);
 // Where two sides meet, looked for along the top or the bottom one from an x near by. False outside the image.

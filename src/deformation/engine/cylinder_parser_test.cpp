@@ -89,6 +89,18 @@ TEST(CylinderParser, ACodeAroundACanIsUnrolled) {
     }
 }
 
+// The first run leaves the zone in its own, square image, which is higher than the first one.
+TEST(CylinderParser, ASecondRunStaysInsideTheImage) {
+    std::mt19937 random(1);
+    const SymbolPicture flat = MakePicture(DrawSymbol({"71", "AROUND", {"--vers=30"}}), {.modulePixels = 10}, random);
+    const OVRef<OVMatrix> grey = ToMatrix(flat.image);
+    const OVRef<LVX_CodeArea> area = ZoneOf(flat);
+    CylinderDeformationParser parser(grey.get(), area.get(), nullptr, nullptr, 1, CylinderDeformationParser::kAllSides);
+    ASSERT_TRUE(parser.Run(1));
+    ASSERT_GE(area->GetVertices()[2].y, grey->GetRows());
+    EXPECT_FALSE(parser.Run(1));
+}
+
 TEST(CylinderParser, WhatCannotBeUnrolledStaysAsItWas) {
     const OVMatrix blank(300, 300, OVMatrix::k8U, 200), thin(4, 300, OVMatrix::k8U, 200);
     const struct {

@@ -136,7 +136,7 @@ ResistDeformationByLines::ResistDeformationByLines(const OVRef<OVMatrix>& greyIm
     if (TakesLineRoad()) {
         FitPlainGrid();
     } else {
-        DetectCodeBounds(codeArea, false);
+        DetectCodeBounds(codeArea, true);
     }
 }
 

@@ -52,7 +52,10 @@ TEST(LineEngine, GridsOfAnyMatrixCodeAreFoundByTheirLinesAlone) {
             LVX_CodeArea area = *zone.area;
             OVRef<OVMatrix> upright;
             EXPECT_TRUE(engine.GenerateDeskewedImage(area, upright, 1)) << symbology << " " << mode;
-            if (mode == DRM_BROAD_WARP) continue;  // goes by the borders
+            if (mode == DRM_BROAD_WARP) {  // goes by the borders
+                EXPECT_EQ(upright->GetCols(), upright->GetRows()) << symbology;
+                continue;
+            }
             ASSERT_TRUE(engine.GetCrossingGrid()) << symbology;
             EXPECT_EQ(engine.GetCrossingGrid()->rowCount, symbol.modules.rows + 3) << symbology;
             EXPECT_EQ(engine.GetCrossingGrid()->columnCount, symbol.modules.cols + 3) << symbology;

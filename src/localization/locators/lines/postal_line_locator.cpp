@@ -25,6 +25,7 @@ void KeepCodeOfSeed(std::vector<GroupMember>& group, int seed, float barLength) 
         return b.offset - a.offset > 2 * barLength;
     };
     const auto at = std::find_if(group.begin(), group.end(), [seed](const GroupMember& m) { return m.index == seed; });
+    if (at == group.end()) return;
     const auto after = std::adjacent_find(at, group.end(), isWide);
     if (after != group.end()) group.erase(after + 1, group.end());
     const auto isWideBefore = [isWide](const GroupMember& b, const GroupMember& a) { return isWide(a, b); };

@@ -179,8 +179,12 @@ TEST(ImageFiles, HeadersMayNotLieAboutTheSize) {
     }
 }
 
-TEST(ImageFiles, ManyLargePagesOfAFewBytesAreRefused) {
+TEST(ImageFiles, ManyPagesOfAFewBytesAreRefused) {
     const OVMatrix dot = MakeGrey({{1}});
+    constexpr int kTooManyOfAnySize = 2500;
+    const std::string dots = testing::MakeTiff(std::vector<testing::TiffPage>(kTooManyOfAnySize, {dot}));
+    EXPECT_EQ(Reading().Run(TemporaryFile(dots).path()), EC_PAGES_TOO_LARGE) << dots.size();
+
     constexpr int kPages = 30;
     std::string tiff = testing::MakeTiff(std::vector<testing::TiffPage>(kPages, {dot}));
     EXPECT_EQ(Reading().Run(TemporaryFile(tiff).path()), 0);
@@ -296,7 +300,9 @@ TEST(Dib, RowsAndPalettes) {
 // Damaged files give a page or a code.
 TEST(SlowImageFiles, DamagedFilesNeverHarm) {
     testing::FuzzRun run(5);
-    const std::vector<FileSample> samples = testing::MakeFileSamples();
+    std::vector<FileSample> samples = testing::MakeFileSamples();
+    const OVMatrix dot = MakeGrey({{1}});
+    samples.push_back({"tiff pages", testing::MakeTiff(std::vector<testing::TiffPage>(50, {dot})), {}});
     const TemporaryFile file("");
     int files = 0, read = 0;
     using Clock = std::chrono::steady_clock;

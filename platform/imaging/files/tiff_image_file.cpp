@@ -197,13 +197,14 @@ public:
     int GetPageCount() const override { return static_cast<int>(mDirectories.size()); }
 
     int64_t CountPixels() override {
+        constexpr int64_t kLeastOfPage = 1'000'000;  // a small page takes its time too
         if (mDirectories.size() * kMaxImagePixels <= kMaxPixelsOfPages) return 0;
         int64_t count = 0;
         TiffLayout layout;
         for (uint64_t directory : mDirectories) {
             const bool isPage = TIFFSetSubDirectory(mTiff.get(), directory) && GetLayout(mTiff.get(), layout);
             const int64_t pixels = isPage ? int64_t{layout.width} * layout.height : 0;
-            if (pixels <= kMaxImagePixels) count += pixels;  // a larger page isn't read
+            if (pixels <= kMaxImagePixels) count += std::max(pixels, kLeastOfPage);  // a larger page isn't read
         }
         return count;
     }

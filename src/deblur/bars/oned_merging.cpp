@@ -269,6 +269,8 @@ void OneD_Debluring::CentreSplitElement(int index) {
 }
 
 float OneD_Debluring::EstimateModuleWidth(const std::vector<OneDDeblurElement>& elements, float low, float high) {
+    // Thinner ones are remains of noise, wider ones may have two modules.
+    constexpr float kNarrowFrom = 0.1f, kNarrowTo = 0.3f;
     if (elements.empty()) return -1;
     float estimate = -1;
     if (m_formatMethod == kSinglePass || m_formatMethod == kStartStop || m_formatMethod == kGreyClusters) {
@@ -276,8 +278,8 @@ float OneD_Debluring::EstimateModuleWidth(const std::vector<OneDDeblurElement>& 
         if (estimate >= 0) return estimate;
     }
     if (low < 0 && high < 0) {
-        low = m_narrowQuantileLo;
-        high = m_narrowQuantileHi;
+        low = kNarrowFrom;
+        high = kNarrowTo;
     }
     std::vector<float> widths[2];
     for (size_t k = 0; k + 1 < elements.size(); ++k) {

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <bit>
 #include <cstdint>
+#include <iterator>
 
 namespace orvane {
 
@@ -14,7 +16,6 @@ struct BarcodeFormatNames {
 };
 
 // Single formats by their bit, then the combinations, then what settings can't ask for.
-constexpr int kSingleBarcodeFormats = 45, kBarcodeFormatsOfSettings = 51;
 inline constexpr BarcodeFormatNames kBarcodeFormatNames[] = {
     {0x1, "BF_CODE_39", "CODE_39", "CODE_39", true},
     {0x2, "BF_CODE_128", "CODE_128", "CODE_128", true},
@@ -71,5 +72,17 @@ inline constexpr BarcodeFormatNames kBarcodeFormatNames[] = {
     {0, nullptr, "No Barcode Format", "No Barcode Format"},
     {0x3007FF | 0x3F800, nullptr, nullptr, "OneD,GS1 Databar"},
 };
+
+template <class Test>
+constexpr int CountFirstBarcodeFormats(const Test& belongs) {
+    int count = 0;
+    for (; count < int(std::size(kBarcodeFormatNames)) && belongs(kBarcodeFormatNames[count]); ++count) {
+    }
+    return count;
+}
+constexpr int kSingleBarcodeFormats =
+    CountFirstBarcodeFormats([](const BarcodeFormatNames& row) { return std::has_single_bit(row.formats); });
+constexpr int kBarcodeFormatsOfSettings =
+    CountFirstBarcodeFormats([](const BarcodeFormatNames& row) { return row.inSettings != nullptr; });
 
 }  // namespace orvane

@@ -78,7 +78,7 @@ OVRef<matrixcore::Result> LVXOnedDecoder::DecodePass(bool reverse, bool keepRows
     PrepareScanRows(reverse, keepRows);
     UpdateAverageRowSpan(reverse);
     SortRowGroups();
-    for (const OVRef<LVXOnedRowDecoder>& row : mScanRows) row->mEndStates[0] = row->mEndStates[3] = kSettledEnd;
+    for (const OVRef<LVXOnedRowDecoder>& row : mScanRows) row->mEndStates[0] = row->mEndStates[3] = kUnreadEnd;
     if (!MergeRowResults(reverse)) return {};
 
     OVLog::m_instance.WriteTextLog(9, "currentDecodeRows size : %d", static_cast<int>(mRows.size()));

@@ -33,7 +33,9 @@ public:
         mDecoder.PlanScanRows();
         mDecoder.PrepareScanRows(reversed, false);
         mDecoder.UpdateAverageRowSpan(reversed);
-        for (const OVRef<LVXOnedRowDecoder>& row : mDecoder.mScanRows) row->mEndStates[0] = row->mEndStates[3] = -2;
+        for (const OVRef<LVXOnedRowDecoder>& row : mDecoder.mScanRows) {
+            row->mEndStates[0] = row->mEndStates[3] = kUnreadEnd;
+        }
     }
 
     size_t GetRowCount() const { return mDecoder.mScanRows.size(); }

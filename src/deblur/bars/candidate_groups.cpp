@@ -32,7 +32,7 @@ void AddCandidate(CandidateGroup& group, std::vector<int> counts, int score) {
 std::vector<std::pair<int, int>> CharacterRanges(uint64_t format, int direction, int elements) {
     std::vector<std::pair<int, int>> ranges;
     if (format == kEan13Formats) {
-        if (elements != kEan13Records - 1) return ranges;
+        if (elements != kEan13Elements) return ranges;
         ranges.emplace_back(0, 2);
         for (int c = 0; c < kEan13Characters; ++c) {
             if (c == 6) ranges.emplace_back(27, 31);

@@ -12,7 +12,27 @@ namespace orvane::lvx {
 
 constexpr uint64_t kEan13Formats = BF_EAN_13 | BF_UPC_A;  // always tried together
 constexpr int kEan13Characters = 12, kUpcECharacters = 6;
-constexpr int kEan13Records = 60;  // 59 elements and the sentinel
+constexpr int kEan13Elements = 59, kUpcEElements = 33;
+constexpr int kEan13Records = kEan13Elements + 1, kUpcERecords = kUpcEElements + 1;  // with the sentinel
+
+// Whether a whole code of the format can have so many bars and spaces.
+constexpr bool FitsElementCount(uint64_t format, int count) {
+    switch (format) {
+        case BF_CODE_128:
+        case BF_CODE_93:
+            return count > 13 && count % 6 == 1;  // the stop pattern has one element more than the characters
+        case BF_CODE_39:
+            return count >= 19 && count % 10 == 9;  // a gap between any two characters
+        case BF_ITF:
+            return count % 10 == 7;  // ten for each pair of digits, four before them and three behind
+        case kEan13Formats:
+            return count == kEan13Elements;
+        case BF_UPC_E:
+            return count == kUpcEElements;
+        default:
+            return true;
+    }
+}
 
 // Where the characters between start and stop lie among the elements of a code, and how many modules each has.
 struct CharacterLayout {

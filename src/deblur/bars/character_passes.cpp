@@ -11,134 +11,7 @@ bool IsBetween(double ratio, double low, double high) { return ratio >= low && r
 
 bool IsLikelier(const ModuleChangeCandidate& a, const ModuleChangeCandidate& b) { return a.score > b.score; }
 
-double RatioOf(double a, double b) { return b > 0 ? a / b : a > 0 ? 1000 : 1; }
-
 }  // namespace
-
-// Which change a space of the character asks for: +1, -1 or 0.
-int OneD_Debluring::JudgeSpace(int index, const PassCharacter& character) const {
-    const OneDDeblurElement& element = m_elements[index];
-    const float value = element.extremumValue;
-    const bool isGrey = character.classes.grey;
-    const auto classify = [&](float ratio) { return ClassifyByExtremumLevel(m_elements, index, ratio); };
-    const auto anyAlike = [&](auto&& test) {
-        for (int k = character.first + ((character.first ^ index) & 1); k <= character.last; k += 2) {
-            if (test(m_elements[k])) return true;
-        }
-        return false;
-    };
-    // Uneven or bright samples inside the edges: the space was cut too wide.
-    const auto isCutTooWide = [&](double low, double high) {
-        const EdgeMass inside = MeasureEdgeMass(index, character.unit, true);
-        const double brightest = std::max(inside.left, inside.right) / inside.samples;
-        const bool isUneven = !IsBetween(RatioOf(inside.left, inside.right), low, high);
-        const float faintestBar = m_evenExtrema[0].value;
-        return (isUneven && brightest > 0.8 * faintestBar) || brightest > faintestBar;
-    };
-
-    switch (element.chosenModuleCount) {
-        case 1:
-            return (isGrey ? classify(0.3f) == 2 : value < character.levels.space) ? 1 : 0;
-        case 2: {
-            if (!isGrey) return value > character.levels.space && element.baseModuleCount < 3 ? -1 : 0;
-            if (classify(0.4f) == 1) return -1;
-            const bool isStronger = anyAlike([&](const OneDDeblurElement& other) {
-                return other.chosenModuleCount > 1 &&
-                       (element.inkSum - other.inkSum > 1500 || other.meanValue - element.meanValue > 30);
-            });
-            return value <= character.levels.space && isStronger ? 1 : 0;
-        }
-        case 3: {
-            if (!m_useOddGreyClasses) return 0;
-            int change = 0;
-            if (value > character.levels.space) {
-                change = -1;
-            } else {
-                const float darkest = m_oddExtrema[static_cast<size_t>(0.1f * m_oddExtrema.size())].value;
-                if (!m_skipBrightBarTest && value > darkest && isCutTooWide(0.5, 2)) change = -1;
-            }
-            if (character.classes.ink) {
-                if (ClassifyFourModuleInk(m_elements, index) == 4) return 1;
-                if (ClassifyTwoModuleInk(m_elements, index) == 2) return -1;
-            }
-            return change;
-        }
-        case 4: {
-            if (m_skipBrightBarTest) return 0;
-            const bool hasDarkerTwo = isGrey && anyAlike([&](const OneDDeblurElement& other) {
-                                          return other.chosenModuleCount == 2 && other.meanValue < element.meanValue;
-                                      });
-            return hasDarkerTwo || isCutTooWide(0.66, 1.5) ? -1 : 0;
-        }
-        default:
-            return 0;
-    }
-}
-
-// The same for a bar.
-int OneD_Debluring::JudgeBar(int index, const PassCharacter& character) const {
-    const OneDDeblurElement& element = m_elements[index];
-    const float value = element.extremumValue, mean = element.meanValue, width = element.chosenWidth;
-    const float unit = character.unit, level = character.levels.bar;
-    const auto classify = [&](float ratio) { return ClassifyByExtremumLevel(m_elements, index, ratio); };
-    const auto anyAlike = [&](auto&& test) {
-        for (int k = character.first + ((character.first ^ index) & 1); k <= character.last; k += 2) {
-            if (test(m_elements[k])) return true;
-        }
-        return false;
-    };
-    const EdgeMass inside = MeasureEdgeMass(index, unit, true);
-
-    switch (element.chosenModuleCount) {
-        case 1: {
-            if (!character.classes.grey) return width > 1.6f * unit && value > level ? 1 : 0;
-            const bool isBrighter = mean > level - 20 && anyAlike([&](const OneDDeblurElement& other) {
-                                        return other.chosenModuleCount == 1 && mean - other.meanValue > 35;
-                                    });
-            return classify(0.4f) == 2 || isBrighter ? 1 : 0;
-        }
-        case 2: {
-            int change = 0;
-            if (character.classes.grey) {
-                if (value - mean < 45 && ClassifyTwoModuleInk(m_elements, index) == 3) {
-                    change = 1;
-                } else if ((width < 2 * unit && classify(0.4f) == 1) || classify(0.1f) == 1) {
-                    change = -1;
-                } else if (mean > level - 10 && anyAlike([&](const OneDDeblurElement& other) {
-                               return other.chosenModuleCount > 1 &&
-                                      (element.inkSum - other.inkSum > 400 || other.extremumValue < mean);
-                           })) {
-                    change = 1;
-                }
-            }
-            if (element.splitFromWide && mean < level - 30) return -1;
-            if (width < 1.5f * unit && value < level && mean < value - 35) return -1;
-            const auto isThinAndBright = [&](const OneDDeblurElement& neighbour) {
-                return neighbour.chosenModuleCount == 1 && neighbour.chosenWidth < unit &&
-                       neighbour.extremumValue > 0.8f * value;
-            };
-            const bool isInside = index > 0 && index < LastElement();
-            if (isInside && value < 0.8f * level &&
-                (isThinAndBright(m_elements[index - 1]) || isThinAndBright(m_elements[index + 1]))) {
-                return -1;
-            }
-            return change;
-        }
-        case 3: {
-            const bool isUneven = !IsBetween(RatioOf(inside.left, inside.right), 0.6, 1.6);
-            if (value < level || (!m_skipBrightBarTest && isUneven && width < 3.1f * unit)) return -1;
-            if (!character.classes.ink) return 0;
-            if (ClassifyFourModuleInk(m_elements, index) == 4) return 1;
-            return ClassifyTwoModuleInk(m_elements, index) == 2 ? -1 : 0;
-        }
-        case 4: {
-            if (width >= 4.2f * unit || ClassifyFourModuleInk(m_elements, index) == 4) return 0;
-            return std::max(inside.left, inside.right) / inside.samples < 0.75f * value ? -1 : 0;
-        }
-        default:
-            return 0;
-    }
-}
 
 // 0 to 110: from the level's contrast to the rest of its colour, the misfit of the width and the balance of two values.
 float OneD_Debluring::ScoreChange(int index, float unit, double length, const double* balance, bool isSaturated) const {
@@ -170,7 +43,7 @@ std::vector<ModuleChangeCandidate> OneD_Debluring::JudgeCharacter(const PassChar
     for (int j = character.first; j <= character.last; ++j) {
         const OneDDeblurElement& element = m_elements[j];
         if (element.locked) continue;
-        const int change = j % 2 == 0 ? JudgeBar(j, character) : JudgeSpace(j, character);
+        const int change = JudgeCount(j, character);
         if (change == 0) continue;
         const EdgeMass inside = MeasureEdgeMass(j, character.unit, true);
         const double balance[2] = {inside.left, inside.right}, length = element.FittedLength();

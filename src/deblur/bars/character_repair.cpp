@@ -229,7 +229,7 @@ bool OneD_Debluring::RepairCharacter(int character, bool useEdgeWidth) {
     const CharacterLayout layout = CharacterLayout::Of(m_targetFormat);
     const bool isEan = m_targetFormat == kEan13Formats;
     const size_t records = m_elements.size();
-    if ((isEan && records != kEan13Records) || (m_targetFormat == BF_UPC_E && records != 34)) return false;
+    if ((isEan && records != kEan13Records) || (m_targetFormat == BF_UPC_E && records != kUpcERecords)) return false;
     const int first = FirstElementOfCharacter(m_targetFormat, m_direction, character);
     const int last = first + layout.elements - 1;
     if (layout.elements == 0 || first < 0 || last > LastElement() || m_elements[first].characterLocked) return false;

@@ -112,6 +112,7 @@ OutlierRange OneD_Debluring::FindOutlierRange(const SortedLevels& levels, const 
         return isEven ? OutlierRange{-1, gap + 1} : OutlierRange{gap, -1};
     }
 
+    constexpr float kLeastInkStep = 0.25f;  // of the ink of one module
     OutlierRange range;
     const int gap = ChooseSplitGap(levels, bigGaps, isEven, true);
     float mostInk = 0;
@@ -126,7 +127,7 @@ OutlierRange OneD_Debluring::FindOutlierRange(const SortedLevels& levels, const 
     float sum = 0;
     for (int t = first; t <= last; ++t) sum += levels.entries[t].value;
     if (last >= first && sum > 0) {
-        const double moduleInk = m_elements[0].moduleWidthAt * m_minInkFraction * sum / (last - first + 1);
+        const double moduleInk = m_elements[0].moduleWidthAt * kLeastInkStep * sum / (last - first + 1);
         leastInkGap = std::max(leastInkGap, static_cast<float>(moduleInk));
     }
     for (int t = 0; t < inks.Count(); ++t) {

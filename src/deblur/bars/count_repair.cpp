@@ -240,6 +240,7 @@ void OneD_Debluring::ExchangeBetweenNeighbours() {
 
 // Elements counted as wide that are as faint or hold as little ink as narrow ones.
 void OneD_Debluring::NarrowFaintElements(const RepairLevels& levels) {
+    constexpr float kBrightOutlier = 10;  // mean deviations
     std::vector<float> bright;
     for (size_t t = static_cast<size_t>(0.7f * m_evenExtrema.size()); t < m_evenExtrema.size(); ++t) {
         bright.push_back(m_evenExtrema[t].value);
@@ -268,9 +269,8 @@ void OneD_Debluring::NarrowFaintElements(const RepairLevels& levels) {
         const bool isThin = mostInk >= 0 && element.inkSum < mostInk * (isParted ? 0.6f : 0.78f);
         bool isFaint;
         if (isBar) {
-            isFaint =
-                value < 1.04f * levels.faintBar ||
-                (brightDeviation > 0 && std::abs(value - brightMean) > m_outlierDeviationFactor * brightDeviation);
+            isFaint = value < 1.04f * levels.faintBar ||
+                      (brightDeviation > 0 && std::abs(value - brightMean) > kBrightOutlier * brightDeviation);
         } else {
             isFaint = value > levels.brightSpace || ClassifyByExtremumLevel(m_elements, i, 0.5f) == 1 ||
                       IsFaintElement(i, 0.7f);

@@ -2,6 +2,7 @@
 #include <climits>
 #include <cmath>
 
+#include "deblur/bars/character_layout.h"
 #include "deblur/bars/oned_debluring.h"
 
 namespace orvane::lvx {
@@ -30,7 +31,7 @@ void OneD_Debluring::AssignModuleCounts(bool twoWidth) {
         const auto module = static_cast<float>(element.moduleWidthAt);
         const float width = CorrectedWidth(i);
         int count = 1;
-        if (m_targetFormat != (BF_EAN_13 | BF_UPC_A) || !IsEan13Guard(i)) {
+        if (m_targetFormat != kEan13Formats || !IsEan13Guard(i)) {
             count = EvaluateModuleCandidates(width, module, twoWidth, MaxModules(i));
         }
         if (element.forceOneModule) {

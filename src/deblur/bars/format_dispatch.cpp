@@ -60,9 +60,9 @@ int OneD_Debluring::DetectCode39Direction() const {
 
 // The guard behind the digits has six elements of one module, the one before them three.
 int OneD_Debluring::DetectUpcEDirection() const {
-    constexpr int kElements = 33, kEndGuard = 6;
-    if (LastElement() != kElements - 1) return 0;
-    const int first = SpanOf(0, kEndGuard - 1), last = SpanOf(kElements - kEndGuard, kElements - 1);
+    constexpr int kEndGuard = 6;
+    if (LastElement() != kUpcEElements - 1) return 0;
+    const int first = SpanOf(0, kEndGuard - 1), last = SpanOf(kUpcEElements - kEndGuard, kUpcEElements - 1);
     return (first > last) - (first < last);
 }
 

@@ -3,27 +3,12 @@
 #include <initializer_list>
 #include <numeric>
 
+#include "deblur/bars/character_layout.h"
 #include "deblur/bars/oned_debluring.h"
 #include "platform/base/mathutils.h"
 
 namespace orvane::lvx {
 namespace {
-
-bool FitsElementCount(uint64_t format, int count) {
-    switch (format) {
-        case BF_CODE_128:
-        case BF_CODE_93:
-            return count >= 14 && count % 6 == 1;
-        case BF_EAN_13 | BF_UPC_A:
-            return count == 59;
-        case BF_CODE_39:
-            return count >= 19 && count % 10 == 9;
-        case BF_UPC_E:
-            return count == 33;
-        default:
-            return true;
-    }
-}
 
 int SumOfWidths(const std::vector<OneDDeblurElement>& elements, std::initializer_list<int> indexes) {
     return std::accumulate(indexes.begin(), indexes.end(), 0,
@@ -41,7 +26,7 @@ float OneD_Debluring::CorrectedWidth(int index) const {
 // From the characters or guards whose modules are known. A list that can't be the format clears it.
 float OneD_Debluring::EstimateModuleWidthFromStartStop() {
     const int n = static_cast<int>(m_elements.size());
-    if (n == 0) return -1;
+    if (n == 0 || m_targetFormat == BF_ITF) return -1;
     if (!FitsElementCount(m_targetFormat, n - 1)) {
         m_targetFormat = 0;
         return -1;
@@ -75,7 +60,7 @@ float OneD_Debluring::EstimateModuleWidthFromStartStop() {
         const float atEnd = m_direction > 0 ? SpanOf(n - 8, n - 2) / 10.0f : SpanOf(n - 7, n - 2) / 9.0f;
         return atStart > 0 && atEnd > 0 ? (atStart + atEnd) / 2 : -1;
     }
-    if (m_targetFormat == (BF_EAN_13 | BF_UPC_A)) {
+    if (m_targetFormat == kEan13Formats) {
         const float bar = widths({0, 2, 28, 30, 56, 58}) / 6.0f, space = widths({1, 27, 29, 31, 57}) / 5.0f;
         m_barWidthDeficit = space > 3 * bar || bar > 3 * space ? 0 : space - bar;
         return (SpanOf(0, 2) + SpanOf(27, 31) + SpanOf(56, 58)) / 11.0f;
@@ -86,7 +71,7 @@ float OneD_Debluring::EstimateModuleWidthFromStartStop() {
 // Left, middle and right; stays as it is for other formats.
 void OneD_Debluring::EstimateGuardModuleWidths(float guards[3]) const {
     const size_t count = m_elements.size();
-    if (m_targetFormat == (BF_EAN_13 | BF_UPC_A) && count > 58) {
+    if (m_targetFormat == kEan13Formats && count > 58) {
         guards[0] = SpanOf(0, 2) / 3.0f;
         guards[1] = SpanOf(27, 31) / 5.0f;
         guards[2] = SpanOf(56, 58) / 3.0f;
@@ -151,7 +136,7 @@ void OneD_Debluring::TrimAtWideElement(float moduleWidth) {
     int wide = 0;
     for (; wide < count && m_elements[wide].Width() <= limit; ++wide) m_elements[wide].moduleWidthAt = moduleWidth;
     if (wide == count) return;
-    if (m_estimateMode == kEan13 && count <= 60 && wide >= 6 && wide < count - 10) return;
+    if (m_estimateMode == kEan13 && count <= kEan13Records && wide >= 6 && wide < count - 10) return;
 
     if (wide > count / 2.0) {
         m_elements.erase(m_elements.begin() + wide, m_elements.end() - 1);
@@ -160,9 +145,9 @@ void OneD_Debluring::TrimAtWideElement(float moduleWidth) {
         m_elements.erase(m_elements.begin(), m_elements.begin() + std::min(wide + 2 - wide % 2, count));
     }
     const int left = static_cast<int>(m_elements.size()) - 1;
-    if (left > 13 && left % 6 == 1) m_targetFormat = BF_CODE_128;
-    if (left == 59) m_targetFormat = BF_EAN_13 | BF_UPC_A;
-    if (left == 33) m_targetFormat = BF_UPC_E;
+    for (uint64_t format : {uint64_t(BF_CODE_128), kEan13Formats, uint64_t(BF_UPC_E)}) {
+        if (FitsElementCount(format, left)) m_targetFormat = format;
+    }
 }
 
 // Elements too thin to be a module take room from their neighbours, as far as these can spare it.

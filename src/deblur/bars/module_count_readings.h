@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "deblur/bars/oned_debluring.h"
+#include "deblur/bars/debluring_records.h"
 #include "platform/base/ovdataprioriterater.h"
 
 namespace orvane::lvx {

@@ -14,7 +14,6 @@ OneD_Debluring::OneD_Debluring(OVRef<OVMatrix> greyImage) : m_srcImage(std::move
 }
 
 void OneD_Debluring::Reset() {
-    m_outlierDeviationFactor = 10;
     m_formatMethod = kNarrowWidths;
     m_estimateMode = kPlain;
     m_method3Done = false;
@@ -26,9 +25,6 @@ void OneD_Debluring::Reset() {
     m_useOddGreyClasses = true;
     m_barWidthDeficit = 0;
     m_targetModuleWidth = 4;
-    m_narrowQuantileLo = 0.1f;
-    m_narrowQuantileHi = 0.3f;
-    m_minInkFraction = 0.25f;
     m_wideEvenBright = false;
     m_profileArray = nullptr;
     m_profile = nullptr;

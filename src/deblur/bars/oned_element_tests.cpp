@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "deblur/bars/character_layout.h"
 #include "deblur/bars/oned_debluring.h"
 #include "pipeline/turning_points.h"
 
@@ -64,11 +65,10 @@ int OneD_Debluring::EvaluateModuleCandidates(float width, float moduleWidth, boo
 
 std::vector<uint64_t> OneD_Debluring::GetPossibleFormatsByElementCount(int count) {
     std::vector<uint64_t> formats;
-    if (count > 13 && count % 6 == 1) formats.insert(formats.end(), {BF_CODE_128, BF_CODE_93});
-    if (count == 59) formats.push_back(BF_EAN_13 | BF_UPC_A);
-    if (count >= 19 && (count + 1) % 10 == 0) formats.push_back(BF_CODE_39);
-    if (count == 33) formats.push_back(BF_UPC_E);
-    if ((count - 7) % 10 == 0) formats.push_back(BF_ITF);
+    for (uint64_t format : {uint64_t(BF_CODE_128), uint64_t(BF_CODE_93), kEan13Formats, uint64_t(BF_CODE_39),
+                            uint64_t(BF_UPC_E), uint64_t(BF_ITF)}) {
+        if (FitsElementCount(format, count)) formats.push_back(format);
+    }
     return formats;
 }
 

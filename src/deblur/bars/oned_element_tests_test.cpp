@@ -66,14 +66,17 @@ TEST(IsElementSplit, SeesTwoBarsThatRanIntoOne) {
 
 TEST(OneD_Debluring, ReturnsToScalesThatItKnows) {
     OneD_Debluring engine(ImageOf({1, 2, 3, 4, 5, 6}));
-    EXPECT_TRUE(engine.Rescale(2));
-    EXPECT_TRUE(engine.Rescale(2));
-    EXPECT_EQ(engine.m_curImage->GetCols(), 24);
-    EXPECT_TRUE(engine.Rescale(0.5));
-    EXPECT_EQ(engine.m_scaledImages.size(), 3u);
-    EXPECT_EQ(engine.m_curImageIndex, 1);
-    EXPECT_FALSE(engine.Rescale(10000));
-    EXPECT_EQ(engine.m_curImage->GetCols(), 12);
+    const auto profileAfter = [&engine](double factor, bool isScaled) {
+        EXPECT_EQ(engine.Rescale(factor), isScaled) << factor;
+        engine.ComputeProfile();
+        return engine.m_profile;
+    };
+    const double* atTwo = profileAfter(2, true);
+    EXPECT_EQ(engine.m_profileCount, 12);
+    profileAfter(2, true);
+    EXPECT_EQ(engine.m_profileCount, 24);
+    EXPECT_EQ(profileAfter(0.5, true), atTwo);
+    EXPECT_EQ(profileAfter(10000, false), atTwo);
 }
 
 }  // namespace

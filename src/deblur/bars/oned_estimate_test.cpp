@@ -78,9 +78,9 @@ TEST(RefineElements, TinyEdgesDontBlowTheImageUp) {
     OneD_Debluring engine(image);
     std::vector<EanUpcHypothesis> hypotheses;
     engine.RefineElements(hypotheses);
-    EXPECT_LE(engine.m_curImage->GetCols(), 1500 * 8);
+    EXPECT_LE(engine.m_curScale, 8);
     engine.EstimateElements(EstimateMode::kPlain);
-    EXPECT_LE(engine.m_curImage->GetCols(), 1500 * 8);
+    EXPECT_LE(engine.m_curScale, 8);
 }
 
 TEST(FindExtremeWindow, StaysInTheProfile) {

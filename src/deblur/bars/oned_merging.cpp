@@ -2,6 +2,7 @@
 #include <cmath>
 #include <numeric>
 
+#include "deblur/bars/character_layout.h"
 #include "deblur/bars/oned_debluring.h"
 #include "platform/base/mathutils.h"
 
@@ -183,9 +184,8 @@ Ean13Section Ean13SectionAt(int section) {
 
 // Splits the widest elements of sections that lack some, until the code has all of its 59.
 void OneD_Debluring::CompleteEan13Elements(double moduleWidth, float brightestBar, float darkestSpace) {
-    constexpr int kRecords = 60;
     const int count = static_cast<int>(m_elements.size());
-    if (count < 41 || count >= kRecords) return;
+    if (count < 41 || count >= kEan13Records) return;
 
     std::vector<SplitCandidate> candidates;
     double position = m_elements[0].start;
@@ -217,7 +217,7 @@ void OneD_Debluring::CompleteEan13Elements(double moduleWidth, float brightestBa
 
     std::stable_sort(candidates.begin(), candidates.end(),
                      [](const SplitCandidate& a, const SplitCandidate& b) { return a.score > b.score; });
-    candidates.resize(std::min<size_t>(candidates.size(), (kRecords - count) / 2));
+    candidates.resize(std::min<size_t>(candidates.size(), (kEan13Records - count) / 2));
     // From the back, so that the other places stay right.
     std::sort(candidates.begin(), candidates.end(),
               [](const SplitCandidate& a, const SplitCandidate& b) { return a.index > b.index; });
@@ -269,6 +269,8 @@ void OneD_Debluring::CentreSplitElement(int index) {
 }
 
 float OneD_Debluring::EstimateModuleWidth(const std::vector<OneDDeblurElement>& elements, float low, float high) {
+    // Thinner ones are remains of noise, wider ones may have two modules.
+    constexpr float kNarrowFrom = 0.1f, kNarrowTo = 0.3f;
     if (elements.empty()) return -1;
     float estimate = -1;
     if (m_formatMethod == kSinglePass || m_formatMethod == kStartStop || m_formatMethod == kGreyClusters) {
@@ -276,8 +278,8 @@ float OneD_Debluring::EstimateModuleWidth(const std::vector<OneDDeblurElement>& 
         if (estimate >= 0) return estimate;
     }
     if (low < 0 && high < 0) {
-        low = m_narrowQuantileLo;
-        high = m_narrowQuantileHi;
+        low = kNarrowFrom;
+        high = kNarrowTo;
     }
     std::vector<float> widths[2];
     for (size_t k = 0; k + 1 < elements.size(); ++k) {

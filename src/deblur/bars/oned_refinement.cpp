@@ -62,13 +62,13 @@ void OneD_Debluring::BuildExtremumRecords() {
     FindProfileExtremes(m_profile, m_profileCount, turns, turns);
     RemoveShallowValleys(m_profile, turns);
 
-    m_elementsB.clear();
+    m_peaksAndDips.clear();
     auto element = m_elements.cbegin();
     for (size_t t = 0; t < turns.size(); ++t) {
         const bool isLast = t + 1 == turns.size();
         const bool isValley = turns.size() > 1 && m_profile[turns[t]] <= m_profile[turns[isLast ? t - 1 : t + 1]];
-        if (isValley && (isLast || m_elementsB.empty())) continue;
-        OneDDeblurElement& record = m_elementsB.emplace_back();
+        if (isValley && (isLast || m_peaksAndDips.empty())) continue;
+        OneDDeblurElement& record = m_peaksAndDips.emplace_back();
         record.extremumIndex = turns[t];
         record.extremumValue = static_cast<float>(m_profile[turns[t]]);
         const auto holder = std::find_if(element, m_elements.cend(), [&record](const OneDDeblurElement& other) {
@@ -79,9 +79,9 @@ void OneD_Debluring::BuildExtremumRecords() {
         record.end = holder->end;
         element = holder + 1;
     }
-    RemoveBlackValleys(m_elementsB);
-    for (size_t k = 0; k < m_elementsB.size(); ++k) {
-        m_elementsB[k].listIndex = static_cast<int>(k);
+    RemoveBlackValleys(m_peaksAndDips);
+    for (size_t k = 0; k < m_peaksAndDips.size(); ++k) {
+        m_peaksAndDips[k].listIndex = static_cast<int>(k);
     }
 }
 
@@ -105,7 +105,7 @@ bool OneD_Debluring::RefineCore(double& moduleWidth, std::vector<EanUpcHypothesi
     FindAllElementExtrema(m_elements);
 
     m_targetModuleWidth = 4;
-    m_elementsB.clear();
+    m_peaksAndDips.clear();
     hypotheses.clear();
     if (m_elements.size() < kLeastElements) return false;
     const int span = m_elements.back().extremumIndex - m_elements.front().extremumIndex + 1;
@@ -113,8 +113,8 @@ bool OneD_Debluring::RefineCore(double& moduleWidth, std::vector<EanUpcHypothesi
 
     m_targetModuleWidth = 5;
     BuildExtremumRecords();
-    m_elementsC = m_elements;
-    const int result = FindEanUpcHypotheses(m_elementsB, hypotheses);
+    m_refinedElements = m_elements;
+    const int result = FindEanUpcHypotheses(m_peaksAndDips, hypotheses);
     if (hypotheses.empty() && result == 1) return false;
     // From the middle of the first bar to that of the last one.
     const bool isEan8 = !hypotheses.empty() && hypotheses[0].format == BF_EAN_8;

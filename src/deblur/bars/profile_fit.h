@@ -5,7 +5,7 @@
 #include <span>
 #include <vector>
 
-#include "deblur/bars/oned_debluring.h"
+#include "deblur/bars/debluring_records.h"
 #include "oned/characters/fragment_decoder.h"
 
 namespace orvane::lvx {

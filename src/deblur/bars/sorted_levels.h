@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <vector>
 
-#include "deblur/bars/oned_debluring.h"
+#include "deblur/bars/debluring_records.h"
 
 namespace orvane::lvx {
 

@@ -196,15 +196,10 @@ void OneD_Debluring::DeblurEanUpc(std::vector<EanUpcModule>& modules, std::vecto
     const std::vector<int> ranking = RankByContrast(grid, first, last);
     MarkWeakExtrema(grid, FindExtremumLimits(grid, ranking), first, last);
     EanUpcSamples samples;
-    const bool isSeeded = SeedModules(grid, hypothesis, ranking, samples);
-    if (!isSeeded) {
-        m_sharpGuards = grid.sharpGuards;
-        return;
-    }
+    if (!SeedModules(grid, hypothesis, ranking, samples)) return;
     CheckSeedLevels(grid, samples);
     RefineSectionsPass(grid);
     RefineModules(grid);
-    m_sharpGuards = grid.sharpGuards;
     if (HasBarTakenForSpace(grid)) {
         m_elements.clear();
         return;
@@ -224,7 +219,7 @@ void OneD_Debluring::DeblurEanUpc(std::vector<EanUpcModule>& modules, std::vecto
 
 DeblurredWidths ReadEanUpcHypothesis(OneD_Debluring& engine, EanUpcHypothesis& hypothesis) {
     engine.m_elements.clear();
-    engine.DeblurEanUpc(engine.m_modules, engine.m_elementsC, engine.m_elementsB, hypothesis);
+    engine.DeblurEanUpc(engine.m_modules, engine.m_refinedElements, engine.m_peaksAndDips, hypothesis);
     if (engine.m_elements.empty()) return {};
     DeblurredWidths widths;
     widths.format = hypothesis.format;

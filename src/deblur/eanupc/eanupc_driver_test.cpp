@@ -106,7 +106,7 @@ TEST(EanUpcDeblurring, UpcEIsReadInBothDirections) {
         const auto engine = MakeOVRefOfObject<OneD_Debluring>(testing::ToOVMatrix(band.rowRange(30, 50).clone()));
         std::vector<EanUpcHypothesis> proposed;
         engine->RefineElements(proposed);
-        const std::vector<OneDDeblurElement>& extrema = engine->m_elementsB;
+        const std::vector<OneDDeblurElement>& extrema = engine->m_peaksAndDips;
         EanUpcHypothesis hypothesis(0, static_cast<int>(extrema.size()) - 1);
         hypothesis.format = BF_UPC_E;
         hypothesis.startPixel = extrema.front().extremumIndex;
@@ -181,7 +181,7 @@ TEST(EanUpcDeblurring, FewExtremaLeaveTheHypothesisOpen) {
     EXPECT_TRUE(hypotheses.empty());
 
     EanUpcHypothesis hypothesis(0, 8);
-    engine->DeblurEanUpc(engine->m_modules, engine->m_elementsC, extrema, hypothesis);
+    engine->DeblurEanUpc(engine->m_modules, engine->m_refinedElements, extrema, hypothesis);
     EXPECT_EQ(hypothesis.succeeded, -1);
     EXPECT_EQ(engine->m_modules.size(), 95u);
 }

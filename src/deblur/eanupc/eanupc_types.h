@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "deblur/bars/oned_debluring.h"
+#include "deblur/bars/debluring_records.h"
 #include "deblur/eanupc/eanupc_layout.h"
 
 namespace orvane::lvx {

@@ -79,6 +79,7 @@ void BoundaryLineScorer::SumInside(Sums& sums, const OVMatrix& image, const Boun
     }
 }
 
+// The usual reaches are written out: without an inner loop, the compiler adds many places at once.
 void BoundaryLineScorer::SumContrastInside(const OVMatrix& image, const BoundaryStrip& strip, int reach) {
     const auto stepAt = [](const uint8_t* sample, std::ptrdiff_t distance) {
         return sample[distance] - sample[-distance];

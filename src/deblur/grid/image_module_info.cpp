@@ -26,10 +26,15 @@ void SortByCounting(std::vector<uint8_t>& values) {
     for (int value = 0; value < 256; ++value) next = std::fill_n(next, counts[value], uint8_t(value));
 }
 
-// Narrows a stretch of more than 5 pixels to its middle half: neighbours bleed into the rest.
 void KeepMiddle(int& from, int& to) {
     from = MathUtils::round(float(to + 3 * from) * 0.25f);
     to = MathUtils::round(float(from + 3 * to) * 0.25f);
+}
+
+// Neighbours bleed into a module's outer pixels. Of a large one, only the middle counts.
+void KeepMiddleOfLargeModule(int& from, int& to) {
+    constexpr int kLargeModule = 5;
+    if (to - from > kLargeModule) KeepMiddle(from, to);
 }
 
 struct PixelSpan {  // end exclusive
@@ -40,7 +45,7 @@ struct PixelSpan {  // end exclusive
 // The pixels of a module between two grid lines that count, as far as the image has them.
 PixelSpan SpanBetween(int line, int nextLine, int extent) {
     int from = line + 1, to = nextLine;
-    if (to - from > 5) KeepMiddle(from, to);
+    KeepMiddleOfLargeModule(from, to);
     return {std::max(from, 0), std::min(to, extent)};
 }
 
@@ -48,8 +53,8 @@ struct CellWindow {  // ends exclusive
     int top, bottom, left, right;
 
     void KeepMiddleOfLargeCell() {
-        if (bottom - top > 5) KeepMiddle(top, bottom);
-        if (right - left > 5) KeepMiddle(left, right);
+        KeepMiddleOfLargeModule(top, bottom);
+        KeepMiddleOfLargeModule(left, right);
     }
     int MeanIn(const OVMatrix& image) const {
         const int firstRow = std::max(top, 0), endRow = std::min(bottom, image.GetRows());

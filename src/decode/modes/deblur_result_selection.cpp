@@ -87,7 +87,7 @@ OVQuadPoints LocateResult(DecodeResultImageRecord& record) {
 }
 
 // Joins an add-on to the code that it stands beside. Answers how far it reaches beyond the code; 0: not joined.
-int JoinAddOn(DecodeResultImageRecord& code, DecodeResultImageRecord& addOn) {
+int AppendAddOn(DecodeResultImageRecord& code, DecodeResultImageRecord& addOn) {
     OVMatrix toCodeImage(*addOn.transform);
     if (!toCodeImage.Invert()) return 0;
     OVTransform::AddPrespectiveMatToOperateMat(toCodeImage, *code.transform);
@@ -122,7 +122,7 @@ void HandBackBestResult(DW_DeblurModes& wrapper, DP_DeblurModes& processor, Reco
         if (pair.addOn) ReplaceAddOn(*pair.whole->result, *pair.addOn->result);
         RemovePieces(results);
     } else if (pair.code && pair.addOn) {
-        reach = JoinAddOn(*pair.code, *pair.addOn);
+        reach = AppendAddOn(*pair.code, *pair.addOn);
         // An add-on says nothing without its code.
         if (reach > 0 || IsAddOn(*results.front().result)) std::swap(results.front(), *pair.code);
     } else {

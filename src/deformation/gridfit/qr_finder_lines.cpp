@@ -10,6 +10,46 @@ namespace {
 
 constexpr int kBorders[6] = {0, 1, 2, 5, 6, 7};  // those with a visible line
 
+using PatternGroups = std::array<std::array<int, 8>, 2>;  // by axis and border
+using Gaps = std::array<float, 5>;                        // between the visible borders
+using ModuleShares = std::array<std::vector<float>, 3>;   // of the modules across the ring, its inside and the middle
+
+ModuleShares EvenShares() {
+    return {std::vector<float>(7, 1 / 7.0f), std::vector<float>(5, 1 / 5.0f), std::vector<float>(3, 1 / 3.0f)};
+}
+
+ModuleShares SharesOf(const Gaps& gaps, float sum) {
+    const float middle = gaps[2] / 3, inside = sum - gaps[0] - gaps[4];
+    ModuleShares shares = EvenShares();
+    shares[0] = {gaps[0] / sum, gaps[1] / sum, middle / sum, middle / sum, middle / sum, gaps[3] / sum, gaps[4] / sum};
+    if (inside > 0) {
+        shares[1] = {gaps[1] / inside, middle / inside, middle / inside, middle / inside, gaps[3] / inside};
+    }
+    return shares;
+}
+
+// Shares of the modules between the borders of each axis; even ones where lines don't lie beside each other.
+std::array<ModuleShares, 2> MeasureModuleShares(const std::vector<GroupedLine>& groups, const PatternGroups& pattern) {
+    Gaps gaps[2];
+    float sums[2] = {0, 0};
+    for (int axis : {0, 1}) {
+        for (int i = 0; i < 5; ++i) {
+            const GroupedLine &before = groups[pattern[axis][kBorders[i]]],
+                              &behind = groups[pattern[axis][kBorders[i + 1]]];
+            const float gap = i < 3 ? before.AverageDistanceTo(behind) : behind.AverageDistanceTo(before);
+            if (gap < 0) return {EvenShares(), EvenShares()};
+            gaps[axis][i] = gap;
+            sums[axis] += gap;
+        }
+        if (!(sums[axis] > 0)) return {EvenShares(), EvenShares()};
+    }
+    return {SharesOf(gaps[0], sums[0]), SharesOf(gaps[1], sums[1])};
+}
+
+int AngleOf(const OVPoint_<int>& from, const OVPoint_<int>& to) {
+    return OV_LineSegmentEnhanced(from, to).CalcAngle() % 360;
+}
+
 int MeanAngle(int a, int b) {
     if (a > b) std::swap(a, b);
     return b - a < 181 ? (a + b) / 2 : (a + b + 360) / 2 % 360;
@@ -54,7 +94,10 @@ bool ResistDeformationQRCode::FitFinderPatternLines() {
         finder.found = std::all_of(std::begin(kBorders), std::end(kBorders), [&](int border) {
             return finder.groups[0][border] != kNone && finder.groups[1][border] != kNone;
         });
-        if (finder.found) MeasureFinder(corner, finder);
+        if (!finder.found) continue;
+        const FinderPoints points = CutFinderLines(finder);
+        AddFinderLines(points, finder);
+        FindTimingExits(corner, points, finder);
     }
     return true;
 }
@@ -126,34 +169,8 @@ bool ResistDeformationQRCode::NameSides(const std::array<LineQuad, 3>& squares, 
     return true;
 }
 
-void ResistDeformationQRCode::MeasureFinder(int corner, FinderLines& finder) {
-    // Shares of the modules between the borders of one axis: of the whole ring, of what it encloses, of the middle.
-    std::vector<float> shares[2][3];
-    float distances[2][5], sums[2] = {0, 0};
-    bool isMeasured = true;
-    for (int axis : {0, 1}) {
-        for (int i = 0; i < 5; ++i) {
-            const GroupedLine &before = mContext.groups[finder.groups[axis][kBorders[i]]],
-                              &behind = mContext.groups[finder.groups[axis][kBorders[i + 1]]];
-            distances[axis][i] = i < 3 ? before.AverageDistanceTo(behind) : behind.AverageDistanceTo(before);
-            isMeasured &= distances[axis][i] >= 0;
-            sums[axis] += distances[axis][i];
-        }
-        isMeasured &= sums[axis] > 0;
-    }
-    for (int axis : {0, 1}) {
-        shares[axis][0].assign(7, 1 / 7.0f);
-        shares[axis][1].assign(5, 0.2f);
-        shares[axis][2].assign(3, 1 / 3.0f);
-        if (!isMeasured) continue;
-        const float* d = distances[axis];
-        const float middle = d[2] / 3, sum = sums[axis], inner = sum - d[0] - d[4];
-        shares[axis][0] = {d[0] / sum, d[1] / sum, middle / sum, middle / sum, middle / sum, d[3] / sum, d[4] / sum};
-        if (inner > 0) {
-            shares[axis][1] = {d[1] / inner, middle / inner, middle / inner, middle / inner, d[3] / inner};
-        }
-    }
-
+ResistDeformationQRCode::FinderPoints ResistDeformationQRCode::CutFinderLines(const FinderLines& finder) const {
+    const std::array<ModuleShares, 2> shares = MeasureModuleShares(mContext.groups, finder.groups);
     FinderPoints points;
     for (int i = 0; i < 6; ++i) {
         const int border = kBorders[i], level = std::min(i, 5 - i);
@@ -171,26 +188,26 @@ void ResistDeformationQRCode::MeasureFinder(int corner, FinderLines& finder) {
         std::swap(points.alongRows[i][i], points.alongColumns[i][i]);
         std::swap(points.alongRows[i][7 - i], points.alongColumns[i][7 - i]);
     }
-    AddFinderLines(points, finder);
+    return points;
+}
 
+// The timing patterns leave the pattern at its last module towards the middle of the code.
+void ResistDeformationQRCode::FindTimingExits(int corner, const FinderPoints& points, FinderLines& finder) {
     const bool isTop = corner == kTopLeft || corner == kTopRight, isLeft = corner == kTopLeft || corner == kBottomLeft;
-    const int row = isTop ? 6 : 0, column = isLeft ? 6 : 0;           // the modules in line with the timing patterns
-    const int rightEdge = isLeft ? 7 : 0, lowerEdge = isTop ? 7 : 0;  // where those leave the pattern
-    const auto angleOf = [](const OVPoint_<int>& from, const OVPoint_<int>& to) {
-        return OV_LineSegmentEnhanced(from, to).CalcAngle() % 360;
-    };
-    const OV_LineSegmentEnhanced rowEnd(points.alongColumns[row][rightEdge], points.alongColumns[row + 1][rightEdge]);
-    const OV_LineSegmentEnhanced columnEnd(points.alongRows[lowerEdge][column],
-                                           points.alongRows[lowerEdge][column + 1]);
-    finder.anchors[0] = rowEnd.GetMidPoint();
-    finder.anchors[1] = columnEnd.GetMidPoint();
-    finder.spans[0] = std::max(MathUtils::round(rowEnd.GetRealLength()), 1);
-    finder.spans[1] = std::max(MathUtils::round(columnEnd.GetRealLength()), 1);
+    const int row = isTop ? 6 : 0, column = isLeft ? 6 : 0;  // the modules in line with them
+    const int rightEdge = isLeft ? 7 : 0, lowerEdge = isTop ? 7 : 0;
+    const OV_LineSegmentEnhanced exits[2] = {
+        {points.alongColumns[row][rightEdge], points.alongColumns[row + 1][rightEdge]},
+        {points.alongRows[lowerEdge][column], points.alongRows[lowerEdge][column + 1]}};
+    for (int axis : {0, 1}) {
+        finder.anchors[axis] = exits[axis].GetMidPoint();
+        finder.spans[axis] = std::max(MathUtils::round(exits[axis].GetRealLength()), 1);
+    }
     const int insideRight = isLeft ? 6 : 1, insideLower = isTop ? 6 : 1;
-    finder.angles[0] = MeanAngle(angleOf(points.At(row, insideRight), points.At(row, rightEdge)),
-                                 angleOf(points.At(row + 1, insideRight), points.At(row + 1, rightEdge)));
-    finder.angles[1] = MeanAngle(angleOf(points.At(insideLower, column), points.At(lowerEdge, column)),
-                                 angleOf(points.At(insideLower, column + 1), points.At(lowerEdge, column + 1)));
+    finder.angles[0] = MeanAngle(AngleOf(points.At(row, insideRight), points.At(row, rightEdge)),
+                                 AngleOf(points.At(row + 1, insideRight), points.At(row + 1, rightEdge)));
+    finder.angles[1] = MeanAngle(AngleOf(points.At(insideLower, column), points.At(lowerEdge, column)),
+                                 AngleOf(points.At(insideLower, column + 1), points.At(lowerEdge, column + 1)));
 }
 
 int ResistDeformationQRCode::AddLine(const OVPoint_<int>& from, const OVPoint_<int>& to) {

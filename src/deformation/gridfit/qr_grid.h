@@ -49,21 +49,19 @@ private:
     void ResolvePatternGroups();
 
     void FindCentralRegion();
-    std::optional<int> CountBackground(const OV_LineSegmentEnhanced& segment) const;
 
     bool FitFinderPatternLines();
     std::optional<std::array<LineQuad, 3>> FindNestedSquares(const std::vector<int>& candidates,
                                                              float moduleSize) const;
     bool NameSides(const std::array<LineQuad, 3>& squares, FinderLines& finder);
-    void MeasureFinder(int corner, FinderLines& finder);
+    FinderPoints CutFinderLines(const FinderLines& finder) const;
     void AddFinderLines(const FinderPoints& points, FinderLines& finder);
+    static void FindTimingExits(int corner, const FinderPoints& points, FinderLines& finder);
     int AddLine(const OVPoint_<int>& from, const OVPoint_<int>& to);
 
     void RegroupLines();
     void TraceTimingPatterns();
     void TraceTimingPattern(int from, int to, int axis);
-    OVPoint_<int> PlaceOnTimingBorder(const OV_ContourLine& line, const OV_LineSegmentEnhanced& probe, int parallel,
-                                      int axis, int across) const;
     void JoinFinderPatternLines();
     void JoinBorder(int from, int to, int axis, int border, bool fromTheEnd, int reference);
     void AssembleLineLists();

@@ -7,6 +7,110 @@
 
 // One group for each border between modules, from finder pattern to finder pattern.
 namespace orvane::lvx {
+namespace {
+
+constexpr int kNone = GroupedLine::kNone;
+
+int ScoreOf(float deviation) { return std::max(100 - MathUtils::round(100 * std::abs(deviation)), 0); }
+
+// The groups of one border at two finder patterns, and those that tell where it runs between them.
+struct BorderEnds {
+    int first, last;
+    int firstBeside, lastBeside;  // of the next border, away from the middle of the code
+    int reference;                // the border before, which is whole; none for the first one
+    bool fromTheEnd;              // the reference lies at greater coordinates
+};
+
+// Walks from one pattern's line to that of the other and joins them with what lies between.
+class BorderWalk {
+public:
+    BorderWalk(LineContext& context, const std::vector<OVPoint_<int>>& timingPoints, int axis, const BorderEnds& ends)
+        : mContext(context), mTimingPoints(timingPoints), mAxis(axis), mEnds(ends) {}
+
+    void Run() {
+        GroupedLine &line = mContext.groups[mEnds.first], &last = mContext.groups[mEnds.last];
+        OVPoint_<int> place = line.LastPoint();
+        for (int steps = mContext.MostSteps(); steps > 0; --steps) {
+            const int heading = mContext.GetOrientationAt(place, mAxis);
+            place = OV_LineSegmentEnhanced(place, heading, MathUtils::truncate(mContext.moduleSize)).GetEndPoint();
+            if (place[mAxis] > last.FirstPoint()[mAxis]) break;
+            const int next = ChooseNext(place);
+            if (next == mEnds.last) break;
+            if (next == kNone) continue;
+            line.MergeGroup(next, false);
+            place = line.LastPoint();
+        }
+        line.MergeGroup(mEnds.last, false);
+    }
+
+private:
+    // The group that begins near the place and fits best; the other pattern's line as soon as it is there.
+    int ChooseNext(const OVPoint_<int>& place) const {
+        constexpr int kGoodScore = 60, kGoodScoreAlone = 20;
+        const bool isAlone = mEnds.reference == kNone;
+        const OV_Quad window = BoxAround(place, mContext.roundedModuleSize);
+        int best = kNone, bestScore = isAlone ? kGoodScoreAlone : kGoodScore;
+        for (int group : mContext.FindGroupsIn(window, mAxis)) {
+            const OVPoint_<int>& start = mContext.groups[group].FirstPoint();
+            if (group == mEnds.first || group == mEnds.lastBeside ||
+                window.CalcPointPositionRelation(start) == QPR_OUTSIDE) {
+                continue;
+            }
+            if (group == mEnds.last) return group;
+            if (!isAlone && !IsOnPatternSide(start)) continue;
+            const int score = isAlone ? ScoreByTiming(group) : ScoreByReference(group);
+            if (score <= bestScore) continue;
+            best = group;
+            bestScore = score;
+        }
+        return best;
+    }
+
+    // The patterns' other lines lie behind the reference.
+    bool IsOnPatternSide(const OVPoint_<int>& start) const {
+        const int cross = mContext.groups[mEnds.reference].GetExtendedCoordAt(start[mAxis]);
+        return cross >= 0 && (start[1 - mAxis] < cross) == mEnds.fromTheEnd;
+    }
+
+    // One module from the reference, as the border is at both patterns.
+    int ScoreByReference(int group) const {
+        const float atFirst = DistanceFromReference(mEnds.first), atLast = DistanceFromReference(mEnds.last),
+                    distance = DistanceFromReference(group);
+        if (mEnds.firstBeside == kNone || mEnds.lastBeside == kNone) {
+            return distance >= 0 && atFirst > 0 && atLast > 0 ? ScoreOf(2 * distance / (atFirst + atLast) - 1) : 0;
+        }
+        const float besideFirst = DistanceFromReference(mEnds.firstBeside),
+                    besideLast = DistanceFromReference(mEnds.lastBeside);
+        if (!(atFirst > 0 && atLast > 0 && distance > 0 && besideFirst > 0 && besideLast > 0)) return 0;
+        return ScoreOf((4 * distance - (atFirst + atLast)) / (besideFirst + besideLast) - 0.5f);
+    }
+
+    float DistanceFromReference(int group) const {
+        return mContext.groups[mEnds.reference].AverageDistanceTo(mContext.groups[group]);
+    }
+
+    // The first border runs half a module beside the timing pattern, on the side of the code's middle.
+    int ScoreByTiming(int group) const {
+        const OVPoint_<int>& start = mContext.groups[group].FirstPoint();
+        if (mContext.groups[group].LastPoint()[mAxis] >= mContext.groups[mEnds.last].FirstPoint()[mAxis]) return 0;
+        for (size_t i = 0; i + 1 < mTimingPoints.size(); ++i) {
+            const OVPoint_<int>&before = mTimingPoints[i], &behind = mTimingPoints[i + 1];
+            if (start[mAxis] < before[mAxis] || start[mAxis] > behind[mAxis]) continue;
+            const float cross = CrossCoordinateAt({before, behind}, mAxis, start[mAxis]);
+            if ((float(start[1 - mAxis]) > cross) != mEnds.fromTheEnd) return 0;
+            const double distance = std::min(start.DistanceTo(before), start.DistanceTo(behind));
+            return ScoreOf(2 * float(distance) / mContext.moduleSize - 1);
+        }
+        return 0;
+    }
+
+    LineContext& mContext;
+    const std::vector<OVPoint_<int>>& mTimingPoints;
+    const int mAxis;
+    const BorderEnds mEnds;
+};
+
+}  // namespace
 
 void ResistDeformationQRCode::RegroupLines() {
     PutLinesToSpatialIndex();
@@ -45,84 +149,20 @@ void ResistDeformationQRCode::JoinFinderPatternLines() {
     }
 }
 
-namespace {
-
-int ScoreOf(float deviation) { return std::max(100 - MathUtils::round(100 * std::abs(deviation)), 0); }
-
-}  // namespace
-
-// Walks from one pattern's line to that of the other and takes along what lies between them.
 void ResistDeformationQRCode::JoinBorder(int from, int to, int axis, int border, bool fromTheEnd, int reference) {
-    constexpr int kGoodScore = 60, kGoodScoreAlone = 20;
-    const float moduleSize = mContext.moduleSize;
-    const int first = mContext.Representative(mFinders[from].groups[axis][border]),
-              last = mContext.Representative(mFinders[to].groups[axis][border]);
-    if (first == kNone || last == kNone || first == last) return;
     const int beside = fromTheEnd ? border - 1 : border + 1;
-    const bool hasBeside = beside >= 0 && beside <= kFinderModules;
-    const auto besideOf = [&](int corner) {
-        return hasBeside ? mContext.Representative(mFinders[corner].groups[axis][beside]) : kNone;
+    const auto groupOf = [&](int corner, int slot) {
+        return slot >= 0 && slot <= kFinderModules ? mContext.Representative(mFinders[corner].groups[axis][slot])
+                                                   : kNone;
     };
-    const int firstBeside = besideOf(from), lastBeside = besideOf(to);
-    GroupedLine& line = mContext.groups[first];
-    const auto distanceFromReference = [&](int group) {
-        return group == kNone ? -1.0f : mContext.groups[reference].AverageDistanceTo(mContext.groups[group]);
-    };
-    const auto scoreWithReference = [&](int group) {
-        const float a = distanceFromReference(first), b = distanceFromReference(last), d = distanceFromReference(group);
-        if (firstBeside == kNone || lastBeside == kNone) {
-            return d >= 0 && a > 0 && b > 0 ? ScoreOf(2 * d / (a + b) - 1) : 0;
-        }
-        const float besideA = distanceFromReference(firstBeside), besideB = distanceFromReference(lastBeside);
-        if (!(a > 0 && b > 0 && d > 0 && besideA > 0 && besideB > 0)) return 0;
-        return ScoreOf((4 * d - (a + b)) / (besideA + besideB) - 0.5f);
-    };
-    // The first line runs half a module beside the timing pattern, on the side of the code's middle.
-    const auto scoreAlone = [&](int group) {
-        const OVPoint_<int>& start = mContext.groups[group].FirstPoint();
-        if (mContext.groups[group].LastPoint()[axis] >= mContext.groups[last].FirstPoint()[axis]) return 0;
-        const std::vector<OVPoint_<int>>& timing = mTimingPoints[axis];
-        for (size_t i = 0; i + 1 < timing.size(); ++i) {
-            if (start[axis] < timing[i][axis] || start[axis] > timing[i + 1][axis]) continue;
-            const float cross = CrossCoordinateAt({timing[i], timing[i + 1]}, axis, start[axis]);
-            if ((float(start[1 - axis]) > cross) != fromTheEnd) return 0;
-            const double distance = std::min(start.DistanceTo(timing[i]), start.DistanceTo(timing[i + 1]));
-            return ScoreOf(2 * float(distance) / moduleSize - 1);
-        }
-        return 0;
-    };
-
-    OVPoint_<int> place = line.LastPoint();
-    for (int steps = mContext.MostSteps(); steps > 0; --steps) {
-        const int heading = mContext.GetOrientationAt(place, axis);
-        place = OV_LineSegmentEnhanced(place, heading, MathUtils::truncate(moduleSize)).GetEndPoint();
-        if (place[axis] > mContext.groups[last].FirstPoint()[axis]) break;
-        const OV_Quad window = BoxAround(place, mContext.roundedModuleSize);
-        int best = kNone, bestScore = reference == kNone ? kGoodScoreAlone : kGoodScore;
-        for (int group : mContext.FindGroupsIn(window, axis)) {
-            const OVPoint_<int>& start = mContext.groups[group].FirstPoint();
-            if (group == first || group == lastBeside || window.CalcPointPositionRelation(start) == QPR_OUTSIDE) {
-                continue;
-            }
-            if (group == last) {
-                line.MergeGroup(last, false);
-                return;
-            }
-            if (reference != kNone) {
-                const int cross = mContext.groups[reference].GetExtendedCoordAt(start[axis]);
-                // The pattern's other lines lie behind the reference.
-                if (cross < 0 || (start[1 - axis] < cross) != fromTheEnd) continue;
-            }
-            const int score = reference == kNone ? scoreAlone(group) : scoreWithReference(group);
-            if (score <= bestScore) continue;
-            best = group;
-            bestScore = score;
-        }
-        if (best == kNone) continue;
-        line.MergeGroup(best, false);
-        place = line.LastPoint();
-    }
-    line.MergeGroup(last, false);
+    const BorderEnds ends{.first = groupOf(from, border),
+                          .last = groupOf(to, border),
+                          .firstBeside = groupOf(from, beside),
+                          .lastBeside = groupOf(to, beside),
+                          .reference = reference,
+                          .fromTheEnd = fromTheEnd};
+    if (ends.first == kNone || ends.last == kNone || ends.first == ends.last) return;
+    BorderWalk(mContext, mTimingPoints[axis], axis, ends).Run();
 }
 
 void ResistDeformationQRCode::AssembleLineLists() {

@@ -168,6 +168,12 @@ bool LVXIFragmentDecoder::FindEndPatternUnits(OnedFragmentContext& context, int 
     return unitIndices.size() > earlier;
 }
 
+// The first one, where a format has several start patterns.
+void LVXIFragmentDecoder::SelectEndPatternRow(OnedFragmentContext& context, OnedPattern& pattern, bool atStart) const {
+    const LinearFormat* entry = FindLinearFormat(context.options->format);
+    if (entry) pattern.mSymbolValue = atStart ? entry->ends.firstStart : entry->ends.stop;
+}
+
 bool LVXIFragmentDecoder::MatchStartStop(OnedFragmentContext& context, const std::vector<int>& widths,
                                          const std::vector<int>& pairWidths, OnedPattern& pattern,
                                          std::vector<OnedPattern>& patterns, bool atStart) const {

@@ -33,7 +33,6 @@ unsigned FindWideElements(const int* widths, int narrowWidth) {
 
 class LVXCodaBarFragmentDecoder final : public LVXIFragmentDecoder {
     void FillFragmentParams(OnedFragmentParams& params, int, int) const override { params = kPatterns.Describe(); }
-    void SelectEndPatternRow(OnedFragmentContext&, OnedPattern&, bool) const override {}
 
     void FindElementAtPosition(std::pair<int, int>& range, const Elements& elements, int first, int last,
                                bool fromStart, uint64_t format, float) const override {

@@ -124,10 +124,6 @@ private:
 class LVXCode128FragmentDecoder final : public LVXIFragmentDecoder {
     void FillFragmentParams(OnedFragmentParams& params, int, int) const override { params = kPatterns.Describe(); }
 
-    void SelectEndPatternRow(OnedFragmentContext&, OnedPattern& pattern, bool atStart) const override {
-        if (!atStart) pattern.mSymbolValue = 3;
-    }
-
     bool MatchStartStop(OnedFragmentContext& context, const std::vector<int>& widths,
                         const std::vector<int>& pairWidths, OnedPattern& pattern, std::vector<OnedPattern>& patterns,
                         bool atStart) const override {

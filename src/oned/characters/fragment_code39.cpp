@@ -119,10 +119,6 @@ void ConvertCode39ToCode32(const std::string& rawText, std::string& text, LVXOne
 class LVXCode39FragmentDecoder final : public LVXIFragmentDecoder {
     void FillFragmentParams(OnedFragmentParams& params, int, int) const override { params = kPatterns.Describe(); }
 
-    void SelectEndPatternRow(OnedFragmentContext&, OnedPattern& pattern, bool atStart) const override {
-        pattern.mSymbolValue = atStart ? 7 : 5;
-    }
-
     void FindElementAtPosition(std::pair<int, int>& range, const Elements& elements, int first, int last,
                                bool fromStart, uint64_t format, float) const override {
         constexpr int kLeastReach = 11;

@@ -66,10 +66,6 @@ int WeightedSum(const std::string& text, size_t count, int largestWeight) {
 class LVXCode93FragmentDecoder final : public LVXIFragmentDecoder {
     void FillFragmentParams(OnedFragmentParams& params, int, int) const override { params = kPatterns.Describe(); }
 
-    void SelectEndPatternRow(OnedFragmentContext&, OnedPattern& pattern, bool) const override {
-        pattern.mSymbolValue = 2;
-    }
-
     bool DecodeCharacterWindow(OnedFragmentContext& context, const int* edgeWidths, const int* widths, bool&,
                                bool& scaleFlag, int&, OnedUnit& unit, OnedUnit*) const override {
         OnedMatchOptions& options = *context.options;

@@ -165,10 +165,6 @@ public:
         params = {kDigitPatterns[0], variant != 0 ? kBothSets / 2 : kBothSets, kElements};
     }
 
-    void SelectEndPatternRow(OnedFragmentContext& context, OnedPattern& pattern, bool) const override {
-        pattern.mSymbolValue = context.options->format & BF_UPC_E ? 1 : 0;
-    }
-
     bool HasStartAndStop(const LVXOnedDecoderBase* decoder) const override {
         if (!LVXIFragmentDecoder::HasStartAndStop(decoder)) return false;
         const std::vector<int>& sequence = decoder->mUnitSequence;
@@ -325,10 +321,6 @@ bool IsAddOnStart(const int* widths) {
 class LVXEanUpcAddOnFragmentDecoder final : public LVXEanUpcFragmentDecoder {
     void FillFragmentParams(OnedFragmentParams& params, int, int) const override {
         params = {kDigitPatterns[0], kBothSets, kElements};
-    }
-
-    void SelectEndPatternRow(OnedFragmentContext&, OnedPattern& pattern, bool atStart) const override {
-        pattern.mSymbolValue = atStart ? 12 : 0;
     }
 
     bool HasStartAndStop(const LVXOnedDecoderBase* decoder) const override {

@@ -45,10 +45,6 @@ bool IsZero(const std::string& text) { return text.find_first_not_of('0') == std
 class LVXMSICodeFragmentDecoder final : public LVXIFragmentDecoder {
     void FillFragmentParams(OnedFragmentParams& params, int, int) const override { params = kPatterns.Describe(); }
 
-    void SelectEndPatternRow(OnedFragmentContext&, OnedPattern& pattern, bool atStart) const override {
-        pattern.mSymbolValue = atStart ? 9 : 7;
-    }
-
     bool MatchCharacterWindow(OnedFragmentContext&, const CharacterWindow&, std::vector<OnedPattern>&, OnedPattern&,
                               bool&) const override {
         return false;

@@ -79,10 +79,6 @@ class LVXTelepenFragmentDecoder final : public LVXIFragmentDecoder {
     // The caller writes the number of elements of each window into the block.
     void FillFragmentParams(OnedFragmentParams& params, int, int) const override { params = {}; }
 
-    void SelectEndPatternRow(OnedFragmentContext&, OnedPattern& pattern, bool atStart) const override {
-        pattern.mSymbolValue = atStart ? 13 : 10;
-    }
-
     bool MatchCharacterWindow(OnedFragmentContext&, const CharacterWindow&, std::vector<OnedPattern>&, OnedPattern&,
                               bool&) const override {
         return false;

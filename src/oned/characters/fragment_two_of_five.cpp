@@ -27,13 +27,6 @@ unsigned PairMask(const int* order, int first, int second) { return 1u << order[
 class LVXItfIndustrialFragmentDecoder final : public LVXIFragmentDecoder {
     void FillFragmentParams(OnedFragmentParams& params, int, int) const override { params = kPatterns.Describe(); }
 
-    void SelectEndPatternRow(OnedFragmentContext& context, OnedPattern& pattern, bool atStart) const override {
-        const uint64_t format = context.options->format;
-        pattern.mSymbolValue = format == BF_ITF         ? (atStart ? 6 : 4)
-                               : format == BF_MATRIX_25 ? (atStart ? 11 : 9)
-                                                        : (atStart ? 8 : 6);
-    }
-
     bool DecodeCharacterWindow(OnedFragmentContext& context, const int* edgeWidths, const int* widths, bool&, bool&,
                                int&, OnedUnit& unit, OnedUnit* secondUnit) const override {
         const uint64_t format = context.options->format;

@@ -11,8 +11,8 @@
 // What reads each linear format and when it is tried, one row a format.
 //
 // To add a linear format, give it a bit in BarcodeFormat, a row in kBarcodeFormatNames, a fragment decoder that knows
-// its characters, and a row here. What finds zones and chooses their decoders takes all formats that have a linear
-// name.
+// its characters, its start and stop patterns in StartPatternTable and StopPatternTable, and a row here. What finds
+// zones and chooses their decoders takes all formats that have a linear name.
 namespace orvane::lvx {
 
 // The place of a format in a search that ends with the first format that reads.
@@ -28,7 +28,7 @@ struct RowStructure {
     int period = 0, offset = 0;
 };
 
-// In StartPatternTable and StopPatternTable.
+// In StartPatternTable and StopPatternTable; none where a format has ends of its own kind.
 struct EndPatternRows {
     int firstStart = -1, lastStart = -1, stop = -1;
 };
@@ -48,41 +48,42 @@ struct LinearFormat {
     FormatTurn runWidths;   // widths of one line: DecodeRunsByFormatTable
     FormatTurn directScan;  // rows of the direct scan: DecodeOnedScanLinesAllFormats
 
+    EndPatternRows ends = {};
     int characterElements = -1;  // with the gap behind the character; -1 where they vary
     int characterModules = 0;    // 0 where they vary
     RowStructure wholeRow = {};
-    EndPatternRows ends = {};
 
     constexpr uint64_t TriedFor(const FormatTurn& search) const { return format | search.alsoFor; }
 };
 
 constexpr uint64_t kAscii39 = BF_CODE_39_EXTENDED, kForms39 = kAscii39 | BF_CODE_32;
+constexpr uint64_t kNumericTelepen = BF_TELEPEN_NUMERIC;
 
 // In the order in which a zone is scored. The first three have start and stop patterns that others hardly show: one of
 // them may end the scoring. EAN and UPC-A are scored as one and tried one by one. GS1 DataBar Expanded Stacked is
 // scored by the row before it.
 inline constexpr LinearFormat kLinearFormats[] = {
-    {BF_CODE_39, kForms39, GetCode39Fragment, 1.15f, LP_GAPS, {1, kAscii39}, {1, kForms39}, 10, 0, {10, 2}, {7, 7, 5}},
-    {BF_CODE_93, 0, GetCode93Fragment, 1.08f, LP_MODULES, {2}, {4}, 6, 9, {6, 0}, {2, 2, 2}},
-    {BF_CODE_128, 0, GetCode128Fragment, 1.08f, LP_MODULES, {3}, {3}, 6, 11, {6, 0}, {3, 5, 3}},
-    {BF_CODABAR, 0, GetCodabarFragment, 1.08f, LP_GAPS, {4}, {5}, 8},
-    {BF_UPC_E, 0, GetEanUpcFragment, 1.02f, LP_MODULES, {5}, {6}, 4, 7, {33, 1}, {1, 1, 1}},
-    {kEanUpcAFormats, 0, GetEanUpcFragment, 1, LP_MODULES, kNotTried, kNotTried, 4, 7},  // scored as one
-    {BF_EAN_13, 0, GetEanUpcFragment, kNotScored, LP_MODULES, {6}, {2, BF_UPC_A}, 4, 7, {59, 1}, {0, 0, 0}},
-    {BF_EAN_8, 0, GetEanUpcFragment, kNotScored, LP_MODULES, {7}, {7}, 4, 7, {43, 1}, {0, 0, 0}},
-    {BF_UPC_A, 0, GetEanUpcFragment, kNotScored, LP_MODULES, kNotTried, kNotTried, 4, 7, {59, 1}, {0, 0, 0}},
-    {BF_ITF, 0, GetTwoOfFiveFragment, 1, LP_TWO_WIDTHS, {8}, {8}, 10, 0, {}, {6, 6, 4}},
-    {BF_INDUSTRIAL_25, 0, GetTwoOfFiveFragment, 1, LP_TWO_WIDTHS, {9}, {9}, 10, 0, {}, {8, 8, 6}},
-    {BF_GS1_DATABAR_LIMITED, 0, nullptr, 1, LP_MODULES, {12}, {13}, 14},
-    {BF_MSI_CODE, 0, GetMsiFragment, 1, LP_MODULES, {13}, {10}, 8, 12, {}, {9, 9, 7}},
+    {BF_CODE_39, kForms39, GetCode39Fragment, 1.15f, LP_GAPS, {1, kAscii39}, {1, kForms39}, {7, 7, 5}, 10, 0, {10, 2}},
+    {BF_CODE_93, 0, GetCode93Fragment, 1.08f, LP_MODULES, {2}, {4}, {2, 2, 2}, 6, 9, {6, 0}},
+    {BF_CODE_128, 0, GetCode128Fragment, 1.08f, LP_MODULES, {3}, {3}, {3, 5, 3}, 6, 11, {6, 0}},
+    {BF_CODABAR, 0, GetCodabarFragment, 1.08f, LP_GAPS, {4}, {5}, {}, 8},
+    {BF_UPC_E, 0, GetEanUpcFragment, 1.02f, LP_MODULES, {5}, {6}, {1, 1, 1}, 4, 7, {33, 1}},
+    {kEanUpcAFormats, 0, GetEanUpcFragment, 1, LP_MODULES, kNotTried, kNotTried, {0, 0, 0}, 4, 7},  // scored as one
+    {BF_EAN_13, 0, GetEanUpcFragment, kNotScored, LP_MODULES, {6}, {2, BF_UPC_A}, {0, 0, 0}, 4, 7, {59, 1}},
+    {BF_EAN_8, 0, GetEanUpcFragment, kNotScored, LP_MODULES, {7}, {7}, {0, 0, 0}, 4, 7, {43, 1}},
+    {BF_UPC_A, 0, GetEanUpcFragment, kNotScored, LP_MODULES, kNotTried, kNotTried, {0, 0, 0}, 4, 7, {59, 1}},
+    {BF_ITF, 0, GetTwoOfFiveFragment, 1, LP_TWO_WIDTHS, {8}, {8}, {6, 6, 4}, 10},
+    {BF_INDUSTRIAL_25, 0, GetTwoOfFiveFragment, 1, LP_TWO_WIDTHS, {9}, {9}, {8, 8, 6}, 10},
+    {BF_GS1_DATABAR_LIMITED, 0, nullptr, 1, LP_MODULES, {12}, {13}, {}, 14},
+    {BF_MSI_CODE, 0, GetMsiFragment, 1, LP_MODULES, {13}, {10}, {9, 9, 7}, 8, 12},
     {BF_GS1_DATABAR_OMNIDIRECTIONAL, 0, nullptr, 1, LP_MODULES, {10, BF_GS1_DATABAR_TRUNCATED}, kNotTried},
     {BF_GS1_DATABAR_STACKED_OMNIDIRECTIONAL, 0, nullptr, 1, LP_MODULES, kNotTried, kNotTried},
     {BF_GS1_DATABAR_EXPANDED, 0, nullptr, 1, LP_MODULES, {11}, kNotTried},
     {BF_GS1_DATABAR_EXPANDED_STACKED, 0, nullptr, 1, LP_MODULES, kNotTried, kNotTried},
-    {BF_CODE_11, 0, GetCode11Fragment, 1, LP_GAPS, {14}, {11}, 6, 0, {}, {10, 10, 8}},
-    {BF_MATRIX_25, 0, GetTwoOfFiveFragment, 1, LP_GAPS, kNotTried, {12}, 6, 0, {}, {11, 11, 9}},
-    {BF_TELEPEN, BF_TELEPEN_NUMERIC, GetTelepenFragment, 1, LP_TWO_WIDTHS, kNotTried, {14, BF_TELEPEN_NUMERIC}},
-    {kAddOnFormats, 0, GetAddOnFragment, 1, LP_MODULES, kNotTried, kNotTried, 4},
+    {BF_CODE_11, 0, GetCode11Fragment, 1, LP_GAPS, {14}, {11}, {10, 10, 8}, 6},
+    {BF_MATRIX_25, 0, GetTwoOfFiveFragment, 1, LP_GAPS, kNotTried, {12}, {11, 11, 9}, 6},
+    {BF_TELEPEN, kNumericTelepen, GetTelepenFragment, 1, LP_TWO_WIDTHS, kNotTried, {14, kNumericTelepen}, {13, 13, 10}},
+    {kAddOnFormats, 0, GetAddOnFragment, 1, LP_MODULES, kNotTried, kNotTried, {12, 12, 0}, 4},
 };
 
 inline constexpr LinearFormat kNoLinearFormat = {0, 0, nullptr, kNotScored, LP_MODULES, kNotTried, kNotTried};

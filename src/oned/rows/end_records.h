@@ -6,8 +6,10 @@ namespace orvane::lvx {
 
 class LVXOnedDecoderBase;
 
-constexpr int kSettledEnd = -2;   // state of a row's end: the next character is to be read from it
+// States of a row's end; others are the unit found there.
+constexpr int kUnreadEnd = -2;    // the next character is still to be read from it
 constexpr int kFinishedEnd = -1;  // nothing more to read there
+constexpr int kSettledEnd = kUnreadEnd;
 
 constexpr int kConfirmedScore = 115;  // of a unit that enough rows agree on
 

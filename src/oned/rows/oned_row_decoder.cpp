@@ -412,7 +412,7 @@ float LVXOnedRowDecoder::AverageSample(int column, int kind, bool toFine) const 
 }
 
 void LVXOnedRowDecoder::RescaleBesideEnd(int elementCount, int tag) {
-    if ((mFormat & kTelepenFormats) || (mEndStates[0] != kSettledEnd && mEndStates[3] != kSettledEnd)) {
+    if ((mFormat & kTelepenFormats) || (mEndStates[0] != kUnreadEnd && mEndStates[3] != kUnreadEnd)) {
         return;
     }
     const auto unitFor = [this](int end) -> const OnedUnit* {

@@ -7,6 +7,7 @@
 
 #include "oned/characters/fragment_decoder.h"
 #include "oned/oned_records.h"
+#include "oned/rows/end_records.h"
 #include "pipeline/code_area.h"
 #include "platform/base/ovobjectbase.h"
 #include "platform/base/ovpoint.h"
@@ -68,8 +69,8 @@ public:
     OVPoint_<int> mStartPoint, mEndPoint;
     int mBarWidthSum = -1, mElementCount = -1;
     uint64_t mFormat;
-    int mEndUnits[4] = {-1, -1, -1, -1};   // by position tag
-    int mEndStates[4] = {-2, -2, -2, -2};  // unit found, -1 nothing found, -2 not searched
+    int mEndUnits[4] = {-1, -1, -1, -1};  // by position tag
+    int mEndStates[4] = {kUnreadEnd, kUnreadEnd, kUnreadEnd, kUnreadEnd};
     int mSecondEndUnits[4] = {-1, -1, -1, -1};
     bool mStartConfirmed = false, mStopConfirmed = false, mSupporting = false;
     LVXOnedDecoderBase* mDecoder;

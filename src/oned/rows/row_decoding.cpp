@@ -295,10 +295,10 @@ void LVXOnedRowDecoder::TakeStop(int end, bool isShared) {
 void LVXOnedRowDecoder::DecodeRowsFrom(int stage) {
     switch (stage) {
         case 1:
-            if (mStartUnit == -1 && mEndStates[0] == kSettledEnd) DecodeRow({.stop = false});
+            if (mStartUnit == -1 && mEndStates[0] == kUnreadEnd) DecodeRow({.stop = false});
             break;
         case 2:
-            if (mStopUnit == -1 && mEndStates[3] == kSettledEnd) DecodeRow({.start = false});
+            if (mStopUnit == -1 && mEndStates[3] == kUnreadEnd) DecodeRow({.start = false});
             break;
         case 3:
             if (mMiddleGuardUnit == -1) FindMiddleGuard();

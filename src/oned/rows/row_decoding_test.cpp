@@ -184,10 +184,10 @@ TEST_F(WidthRow, GuardsOfAnEanCodeArePaired) {
 TEST_F(WidthRow, StagesSearchOnce) {
     Build(BF_CODE_39, Join({kStart39, kA39, kA39, kStop39}));
     decoder.mUseAltImage = true;
-    row->mEndStates[0] = -1;
+    row->mEndStates[0] = kFinishedEnd;
     row->DecodeRowsFrom(1);
     EXPECT_EQ(row->mStartUnit, -1);
-    row->mEndStates[0] = -2;
+    row->mEndStates[0] = kUnreadEnd;
     row->DecodeRowsFrom(1);
     row->DecodeRowsFrom(2);
     ASSERT_GE(row->mStartUnit, 0);

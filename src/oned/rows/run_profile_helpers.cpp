@@ -18,8 +18,8 @@ int RunCount(const RunWidthSource& source) {
     return source.widths ? static_cast<int>(source.widths->size()) : 0;
 }
 
-// The width that occurs most often; among several, the one with the most neighbours. Plain loops, of which many widths
-// are looked at together.
+// The width that occurs most often; among several, the one with the most neighbours. Loops that only compare and never
+// end early: so the compiler looks at many widths at once, which is faster than one search for width and neighbours.
 int FindPeakWidth(const int* histogram, int size) {
     int highest = 0, holders = 0;
     for (int width = 0; width < size; ++width) highest = std::max(highest, histogram[width]);

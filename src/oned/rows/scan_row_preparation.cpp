@@ -143,7 +143,7 @@ void LVXOnedDecoderBase::UpdateAverageRowSpan(bool reverse) {
 
 void LVXOnedDecoderBase::SettleEndInRows(const OnedPositionRecord& end) {
     if (end.tag < 0) return;
-    for (const OVRef<LVXOnedRowDecoder>& row : mRows) row->mEndStates[end.tag] = kSettledEnd;
+    for (const OVRef<LVXOnedRowDecoder>& row : mRows) row->mEndStates[end.tag] = kUnreadEnd;
 }
 
 }  // namespace orvane::lvx

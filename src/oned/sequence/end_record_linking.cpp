@@ -240,7 +240,7 @@ bool LVXOnedDecoderBase::ResolvePatternConflicts(bool restrict, bool skipStartSi
         }
         if (restrict && (tag < 2 ? skipStartSide : skipStopSide)) continue;
         if (!RedecodeRowAtEnd(end, *mRows[newest], newest)) continue;
-        mRows[newest]->mEndStates[tag] = kSettledEnd;
+        mRows[newest]->mEndStates[tag] = kUnreadEnd;
         isChanged = true;
     }
     return isChanged;

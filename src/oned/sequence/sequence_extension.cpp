@@ -101,7 +101,7 @@ private:
         const int state = mRow.mEndStates[end.tag];
         // A late search for the row's start or stop leaves that pattern there: the character beyond it is still unread.
         const bool isEndPattern = state >= 0 && (mDecoder.mUnits[state].mKind & (OUK_START | OUK_STOP));
-        if (state != kSettledEnd && !isEndPattern) {
+        if (state != kUnreadEnd && !isEndPattern) {
             return {state, mDecoder.mBarcodeFormat == BF_ITF && state >= 0 ? state + 1 : -1};
         }
         int elements = CountElements(isFinderNext);
@@ -183,7 +183,7 @@ bool RetryRows(LVXOnedDecoderBase& decoder, OnedPositionRecord& end) {
     bool isAnyFound = false;
     for (int i = 0; i < static_cast<int>(decoder.mRows.size()); ++i) {
         LVXOnedRowDecoder& row = *decoder.mRows[i];
-        if (row.mEndStates[end.tag] == kSettledEnd && decoder.RedecodeRowAtEnd(end, row, i)) isAnyFound = true;
+        if (row.mEndStates[end.tag] == kUnreadEnd && decoder.RedecodeRowAtEnd(end, row, i)) isAnyFound = true;
     }
     return isAnyFound;
 }
@@ -315,7 +315,7 @@ public:
             mDecoder.mUnits[unit].mConfirmed = true;
             if (mDecoder.mUnits[adopted].mScore < kLeastScore) continue;
             const bool isPlaced = PlaceUnconfirmedUnit(mDecoder, adopted);
-            for (const OVRef<LVXOnedRowDecoder>& other : mDecoder.mRows) other->mEndStates[tag] = kSettledEnd;
+            for (const OVRef<LVXOnedRowDecoder>& other : mDecoder.mRows) other->mEndStates[tag] = kUnreadEnd;
             if (!isPlaced) continue;
             isAnyPlaced = true;
             // Of an ITF pair the sequence grows on from the character farther inward.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <numeric>
+#include <utility>
 
 #include "localization/locators/scans/run_window_match.h"
 #include "localization/shapes/bar_line_geometry.h"
@@ -26,13 +27,12 @@ public:
         }
     }
     void Add(int width, bool isInk) { (isInk ? mInk : mPaper).push_back(width); }
-    void Sort() {
-        std::sort(mInk.begin(), mInk.end());
-        std::sort(mPaper.begin(), mPaper.end());
-    }
-    int GetNarrowWidth(float share) const {
-        const auto at = [share](const std::vector<int>& widths) {
-            return widths[static_cast<size_t>(share * widths.size())];
+    // The mean of both colours' widths at this share of their numbers.
+    int GetNarrowWidth(float share) {
+        const auto at = [share](std::vector<int>& widths) {
+            const auto place = widths.begin() + static_cast<std::ptrdiff_t>(share * widths.size());
+            std::nth_element(widths.begin(), place, widths.end());
+            return *place;
         };
         return (at(mPaper) + at(mInk)) >> 1;
     }
@@ -42,9 +42,9 @@ private:
 };
 
 // Neighbouring bars and spaces that differ too much belong to no code.
-int CountUnequalPairs(const std::vector<int>& runs, size_t count, bool firstIsInk) {
+int CountUnequalPairs(const std::vector<int>& runs, bool firstIsInk) {
     int unequal = 0;
-    for (size_t i = 0; i + 1 < count; i += 2) {
+    for (size_t i = 0; i + 1 < runs.size(); i += 2) {
         const float ink = runs[firstIsInk ? i : i + 1] + 1.0f, paper = runs[firstIsInk ? i + 1 : i] + 1.0f;
         unequal += ink > 5 * paper || 5 * ink < paper;
     }
@@ -109,182 +109,195 @@ void AddRow(const RowPair& pair, int row, const std::vector<int>& left, const st
 // do.
 bool IsCutOff(int run, bool isInk, int quietLimit) { return isInk || 2 * run < quietLimit; }
 
-// The runs of a pixel row beside the window, from the inside outwards.
-struct SideRuns {
-    std::vector<int> runs;
-    int extent = 0;
-    bool firstIsInk = false;
-    bool isCutOff = false;
+std::vector<int> WidthsOf(const SideLine& side) {
+    std::vector<int> widths;
+    for (int i = 0; i <= side.last; ++i) widths.push_back(side.runs[i].length);
+    return widths;
+}
 
-    bool EndsOnPaper() const { return !runs.empty() && firstIsInk == (runs.size() % 2 == 0); }
-    void Shorten(size_t count) {
-        for (; runs.size() > count; runs.pop_back()) extent -= runs.back();
-    }
-};
-
-class UprightRows {
-public:
-    UprightRows(const OVMatrix& binary, const RowPair& pair, PixelRows& place)
-        : mBinary(binary), mPair(pair), mPlace(place), mWidths(pair) {}
-
-    RowPairFindings Build() {
-        RowPairFindings findings;
-        for (int row : {0, 1}) {
-            mSides[row][0] = WalkOutwards(mPlace.rows[row], mPlace.first[row] - 1, -1);
-            mSides[row][1] = WalkOutwards(mPlace.rows[row], mPlace.last[row] + 1, 1);
+// The runs of a pixel row from the given place on, up to a wide one.
+SideLine WalkRow(const OVMatrix& binary, const OVPoint_<int>& start, int step, int quietLimit) {
+    SideLine side;
+    side.isCutOff = true;
+    const int row = start.y, columns = binary.GetCols();
+    if (start.x < 0 || start.x >= columns) return side;
+    const bool toleratesSpecks = quietLimit >= kThickBars;
+    const uint8_t* pixels = binary.ptr(row);
+    const uint8_t* above = toleratesSpecks && row > 0 ? binary.ptr(row - 1) : pixels;
+    const uint8_t* below = toleratesSpecks && row + 1 < binary.GetRows() ? binary.ptr(row + 1) : pixels;
+    uint8_t colour = pixels[start.x];
+    int width = 0, extent = 0;
+    for (int x = start.x; x >= 0 && x < columns; x += step) {
+        if (pixels[x] == colour || above[x] == colour || below[x] == colour) {
+            ++width;
+            continue;
         }
-        mWidths.Sort();
+        if (width > quietLimit) break;
+        extent += width;
+        SegmentInfo& run = side.runs.emplace_back();
+        run.length = width;
+        run.colour = colour;
+        run.endOffset = extent - 1;
+        run.endX = x - step;
+        run.endY = row;
+        colour = pixels[x];
+        width = 1;
+    }
+    side.isCutOff = IsCutOff(width, colour == 255, quietLimit);
+    if (!side.runs.empty() && side.runs.back().colour == 0) side.runs.pop_back();
+    side.last = static_cast<int>(side.runs.size()) - 1;
+    return side;
+}
+
+// Ends both lines at the outermost runs, from `innermost` on, that reach equally far.
+bool EndTogether(SideLine& a, SideLine& b, int tolerance, int innermost) {
+    SideLine &shorter = a.GetEnd() < b.GetEnd() ? a : b, &longer = &shorter == &a ? b : a;
+    for (int i = shorter.last; i >= innermost; i -= 2) {
+        for (int j = longer.last; j >= innermost; j -= 2) {
+            if (std::abs(shorter.runs[i].endOffset - longer.runs[j].endOffset) > tolerance) continue;
+            shorter.last = i;
+            longer.last = j;
+            return true;
+        }
+    }
+    return false;
+}
+
+// As `AlignSideEnds`, for pixel rows: a side without runs ends at the window.
+SideAlignment AlignRowEnds(SideLine& a, SideLine& b, int tolerance, bool*) {
+    const auto extentOf = [](const SideLine& side) { return side.last < 0 ? 0 : side.GetEnd() + 1; };
+    if (std::abs(extentOf(a) - extentOf(b)) <= tolerance) return SideAlignment::kAligned;
+    if (a.last < 0 || b.last < 0) {
+        a.last = b.last = -1;
+        return SideAlignment::kRealigned;
+    }
+    return EndTogether(a, b, tolerance, 1) ? SideAlignment::kRealigned : SideAlignment::kApart;
+}
+
+// What differs between pixel rows and lines that lean.
+struct RowPairRules {
+    SideAlignment (*align)(SideLine& a, SideLine& b, int tolerance, bool* isShifted);
+    float narrowShare;     // of all widths: there lies a narrow one
+    int leastNarrowWidth;  // pixels; thinner ones don't tell which runs are too wide
+    int lastAtWideBar;     // the run that ends a side, counted from a bar that is too wide
+    int fewRuns;           // so many on a side may be less alike
+};
+constexpr RowPairRules kPixelRowRules{AlignRowEnds, 0.2f, 5, -2, 4};
+constexpr RowPairRules kProbeLineRules{AlignSideEnds, 0.4f, 0, 0, 6};
+
+using RowEnds = std::array<std::array<OVPoint_<int>, 2>, 2>;  // by row; left, right
+using RowSides = std::array<std::array<SideLine, 2>, 2>;
+
+// Tells from the runs beside both windows where the code ends, and whether it is one.
+class RowPairMatcher {
+public:
+    RowPairMatcher(const RowPair& pair, const RowPairRules& rules, RowSides sides)
+        : mPair(pair), mRules(rules), mSides(std::move(sides)) {}
+
+    // Moves the ends from those of the windows to those of the code.
+    RowPairFindings Match(RowEnds& ends) {
+        RowPairFindings findings;
         findings.isRefused = IsUnequal();
         if (findings.isRefused) return findings;
 
         CutAtWideRuns();
-        bool areMatched = AlignSides();
-        if (!areMatched) areMatched = TrimOuterRuns();
-        findings.isMatched = CompareSides(areMatched, findings.confidence);
+        const bool areMatched = AlignSides(findings.isRealigned) || TrimOuterRuns();
+        findings.isMatched = CompareSides(areMatched, ends, findings.confidence);
         if (!findings.isMatched || mSides[0][0].isCutOff || mSides[0][1].isCutOff) return findings;
         for (int row : {0, 1}) {
-            AddRow(mPair, row, mSides[row][0].runs, mSides[row][1].runs,
-                   {{mPlace.first[row], mPlace.rows[row]}, {mPlace.last[row], mPlace.rows[row]}}, findings);
+            AddRow(mPair, row, WidthsOf(mSides[row][0]), WidthsOf(mSides[row][1]), {ends[row][0], ends[row][1]},
+                   findings);
         }
         return findings;
     }
 
 private:
-    SideRuns WalkOutwards(int row, int x, int step) {
-        SideRuns side;
-        const int columns = mBinary.GetCols();
-        side.isCutOff = true;
-        if (x < 0 || x >= columns) return side;
-        const bool toleratesSpecks = mPair.quietLimit >= kThickBars;
-        const uint8_t* pixels = mBinary.ptr(row);
-        const uint8_t* above = toleratesSpecks && row > 0 ? mBinary.ptr(row - 1) : pixels;
-        const uint8_t* below = toleratesSpecks && row + 1 < mBinary.GetRows() ? mBinary.ptr(row + 1) : pixels;
-        uint8_t colour = pixels[x];
-        side.firstIsInk = colour == 255;
-        int width = 0;
-        for (; x >= 0 && x < columns; x += step) {
-            if (pixels[x] == colour || above[x] == colour || below[x] == colour) {
-                ++width;
-                continue;
-            }
-            if (width > mPair.quietLimit) break;
-            side.runs.push_back(width);
-            side.extent += width;
-            colour = pixels[x];
-            width = 1;
-        }
-        side.isCutOff = IsCutOff(width, colour == 255, mPair.quietLimit);
-        if (side.EndsOnPaper()) side.Shorten(side.runs.size() - 1);
-        for (size_t i = 0; i < side.runs.size(); ++i) mWidths.Add(side.runs[i], side.firstIsInk == (i % 2 == 0));
-        return side;
-    }
-
     bool IsUnequal() const {
         if (!mPair.doubtful) return false;
         int unequal = 0;
-        for (const SideRuns& side : mSides[0]) {
-            unequal += CountUnequalPairs(side.runs, side.runs.size(), side.firstIsInk);
+        for (const SideLine& side : mSides[0]) {
+            if (side.last >= 0) unequal += CountUnequalPairs(WidthsOf(side), side.runs[0].colour == 255);
         }
         return unequal > kMostUnequalPairs;
     }
 
+    int GetNarrowWidth() const {
+        WidthStatistics widths(mPair);
+        for (const auto& row : mSides) {
+            for (const SideLine& side : row) {
+                for (int i = 0; i <= side.last; ++i) widths.Add(side.runs[i].length, side.runs[i].colour == 255);
+            }
+        }
+        return widths.GetNarrowWidth(mRules.narrowShare);
+    }
+
     void CutAtWideRuns() {
-        constexpr float kNarrowShare = 0.2f;
-        constexpr int kWidestElement = 6, kLeastNarrowWidth = 4;
-        const int narrow = mWidths.GetNarrowWidth(kNarrowShare), widest = kWidestElement * narrow;
-        if (widest >= mPair.quietLimit || narrow <= kLeastNarrowWidth) return;
+        constexpr int kWidestElement = 6;  // narrow ones
+        const int narrow = GetNarrowWidth(), widest = kWidestElement * narrow;
+        if (widest >= mPair.quietLimit || narrow < mRules.leastNarrowWidth) return;
         for (auto& row : mSides) {
-            for (SideRuns& side : row) {
-                const auto wide =
-                    std::find_if(side.runs.begin(), side.runs.end(), [=](int run) { return run > widest; });
-                const size_t index = wide - side.runs.begin();
-                if (index == 0 || index == side.runs.size()) continue;
-                side.isCutOff = side.isCutOff || side.firstIsInk == (index % 2 == 0);
-                side.Shorten((side.runs.size() - index) % 2 == 0 ? index : index - 1);  // ends on ink as before
+            for (SideLine& side : row) {
+                const auto wide = std::find_if(side.runs.begin(), side.runs.end(),
+                                               [=](const SegmentInfo& run) { return run.length > widest; });
+                if (wide == side.runs.begin() || wide == side.runs.end()) continue;
+                const bool isInk = wide->colour == 255;
+                side.last = static_cast<int>(wide - side.runs.begin()) + (isInk ? mRules.lastAtWideBar : -1);
+                side.isCutOff = side.isCutOff || isInk;
             }
         }
     }
 
     // True when both rows reach equally far on both sides, with the same number of runs.
-    bool AlignSides() {
+    bool AlignSides(bool& isRealigned) {
         const int tolerance = std::max(mPair.quietLimit >> 2, 2);
         bool areMatched = true;
         for (int side : {0, 1}) {
-            SideRuns &a = mSides[0][side], &b = mSides[1][side];
-            mIsAligned[side] = true;
-            if (std::abs(a.extent - b.extent) <= tolerance) continue;
-            areMatched = false;
-            if (a.runs.empty() || b.runs.empty()) {
-                a.Shorten(0);
-                b.Shorten(0);
-            } else {
-                mIsAligned[side] = EndTogether(a.extent < b.extent ? a : b, a.extent < b.extent ? b : a, tolerance);
-            }
+            const SideAlignment alignment = mRules.align(mSides[0][side], mSides[1][side], tolerance, &isRealigned);
+            mIsAligned[side] = alignment == SideAlignment::kAligned || alignment == SideAlignment::kRealigned;
+            areMatched = areMatched && (alignment == SideAlignment::kAligned || alignment == SideAlignment::kNone);
         }
-        return areMatched && mSides[0][0].runs.size() == mSides[1][0].runs.size() &&
-               mSides[0][1].runs.size() == mSides[1][1].runs.size() && CountRuns(0) >= kLeastSideRuns;
+        return areMatched && mSides[0][0].last == mSides[1][0].last && mSides[0][1].last == mSides[1][1].last &&
+               CountRuns(0) >= kLeastSideRuns;
     }
 
-    static bool EndTogether(SideRuns& shorter, SideRuns& longer, int tolerance) {
-        int shorterExtent = shorter.extent;
-        for (int i = static_cast<int>(shorter.runs.size()) - 1; i > 0; i -= 2) {
-            int longerExtent = longer.extent;
-            for (int j = static_cast<int>(longer.runs.size()) - 1; j > 0; j -= 2) {
-                if (std::abs(shorterExtent - longerExtent) <= tolerance) {
-                    shorter.Shorten(i + 1);
-                    longer.Shorten(j + 1);
-                    return true;
-                }
-                longerExtent -= longer.runs[j] + longer.runs[j - 1];
-            }
-            shorterExtent -= shorter.runs[i] + shorter.runs[i - 1];
-        }
-        return false;
-    }
-
-    int CountRuns(int row) const { return static_cast<int>(mSides[row][0].runs.size() + mSides[row][1].runs.size()); }
+    int CountRuns(int row) const { return mSides[row][0].last + mSides[row][1].last + 2; }
 
     bool TrimOuterRuns() {
         if (std::min(CountRuns(0), CountRuns(1)) < kManyRuns) return false;
-        const std::vector<int> first[2] = {mSides[0][0].runs, mSides[0][1].runs},
-                               second[2] = {mSides[1][0].runs, mSides[1][1].runs};
+        const std::vector<int> first[2] = {WidthsOf(mSides[0][0]), WidthsOf(mSides[0][1])},
+                               second[2] = {WidthsOf(mSides[1][0]), WidthsOf(mSides[1][1])};
         const MatchedSides match = MatchInnerRuns(first, second);
         if (!match.isMatched) return false;
         for (auto& row : mSides) {
-            row[0].Shorten(match.left);
-            row[1].Shorten(match.right);
-            for (SideRuns& side : row) {
-                if (side.EndsOnPaper()) side.Shorten(side.runs.size() - 1);
+            row[0].last = match.left - 1;
+            row[1].last = match.right - 1;
+            for (SideLine& side : row) {
+                if (side.last >= 0 && side.runs[side.last].colour == 0) --side.last;
             }
         }
         mIsAligned[0] = mIsAligned[1] = true;
         return true;
     }
 
-    bool CompareSides(bool areMatched, float& confidence) {
-        constexpr size_t kFewRuns = 4;
+    bool CompareSides(bool areMatched, RowEnds& ends, float& confidence) const {
         for (int side : {0, 1}) {
             if (!mIsAligned[side]) continue;
-            for (int row : {0, 1}) {
-                if (side == 0) mPlace.first[row] -= mSides[row][0].extent;
-                if (side == 1) mPlace.last[row] += mSides[row][1].extent;
-            }
-            if (!areMatched) continue;
-            const SideRuns &a = mSides[0][side], &b = mSides[1][side];
-            if (a.runs.empty()) continue;
-            const float similarity = CalcRunSimilarity(a.runs, a.extent, b.runs, b.extent);
+            const SideLine &a = mSides[0][side], &b = mSides[1][side];
+            if (a.last >= 0) ends[0][side] = a.GetEndPoint();
+            if (b.last >= 0) ends[1][side] = b.GetEndPoint();
+            if (!areMatched || a.last < 0 || b.last < 0) continue;
+            const int count = a.last + 1;
+            const float similarity = CalcSegmentListSimilarity(a.runs, b.runs, count);
             confidence += similarity / 2;
             areMatched =
-                similarity > kLeastSimilarity || (a.runs.size() < kFewRuns && similarity > kLeastSimilarityOfFewRuns);
+                similarity > kLeastSimilarity || (count < mRules.fewRuns && similarity > kLeastSimilarityOfFewRuns);
         }
-        return areMatched && mIsAligned[0] && mIsAligned[1];
+        return areMatched;
     }
 
-    const OVMatrix& mBinary;
     const RowPair& mPair;
-    PixelRows& mPlace;
-    WidthStatistics mWidths;
-    SideRuns mSides[2][2];  // by row; left, right
+    const RowPairRules& mRules;
+    RowSides mSides;
     bool mIsAligned[2] = {};
 };
 
@@ -298,131 +311,6 @@ OVPoint_<int> FindBorderPoint(const OV_LineSegmentEnhanced& line, int side, int 
     const int row = y > 0 ? lastRow : 0;
     return {MathUtils::truncate(line.CalcX(row)), row};
 }
-
-class LeaningLines {
-public:
-    LeaningLines(const OVMatrix& binary, const RowPair& pair, std::array<OVPoint_<int>, 4>& points)
-        : mPair(pair), mPoints(points), mWidths(pair) {
-        const int lastColumn = binary.GetCols() - 1, lastRow = binary.GetRows() - 1;
-        const OV_LineSegmentEnhanced lines[2] = {{points[0], points[1]}, {points[3], points[2]}};
-        const bool toleratesSpecks = pair.quietLimit >= kThickBars;
-        for (int line : {0, 1}) {
-            for (int side : {0, 1}) {
-                const OVPoint_<int> border = FindBorderPoint(lines[line], side, lastColumn, lastRow);
-                SideLine& sideLine = mSides[line][side] =
-                    SideLine(binary, lines[line].GetVertex(side), border, toleratesSpecks);
-                sideLine.EndBeforeWideRun(pair.quietLimit);
-                for (int i = 0; i <= sideLine.last; ++i) {
-                    mWidths.Add(sideLine.runs[i].length, sideLine.runs[i].colour == 255);
-                }
-            }
-        }
-        mWidths.Sort();
-    }
-
-    RowPairFindings Build() {
-        RowPairFindings findings;
-        findings.isRefused = IsUnequal();
-        if (findings.isRefused) return findings;
-
-        CutAtWideRuns();
-        bool areMatched = AlignSides(findings.isRealigned);
-        if (!areMatched) areMatched = TrimOuterRuns();
-        findings.isMatched = CompareSides(areMatched, findings.confidence);
-        if (!findings.isMatched || mSides[0][0].isCutOff || mSides[0][1].isCutOff) return findings;
-        const OV_LineSegmentEnhanced lines[2] = {{mPoints[0], mPoints[1]}, {mPoints[3], mPoints[2]}};
-        for (int line : {0, 1}) {
-            AddRow(mPair, line, WidthsOf(mSides[line][0]), WidthsOf(mSides[line][1]), lines[line], findings);
-        }
-        return findings;
-    }
-
-private:
-    static std::vector<int> WidthsOf(const SideLine& side) {
-        std::vector<int> widths;
-        for (int i = 0; i <= side.last; ++i) widths.push_back(side.runs[i].length);
-        return widths;
-    }
-
-    bool IsUnequal() const {
-        if (!mPair.doubtful) return false;
-        int unequal = 0;
-        for (const SideLine& side : mSides[0]) {
-            const std::vector<int> widths = WidthsOf(side);
-            if (!widths.empty()) unequal += CountUnequalPairs(widths, widths.size(), side.runs[0].colour == 255);
-        }
-        return unequal > kMostUnequalPairs;
-    }
-
-    void CutAtWideRuns() {
-        constexpr float kNarrowShare = 0.4f;
-        constexpr int kWidestElement = 6;
-        const int widest = kWidestElement * mWidths.GetNarrowWidth(kNarrowShare);
-        if (widest >= mPair.quietLimit) return;
-        for (auto& line : mSides) {
-            for (SideLine& side : line) {
-                const auto wide = std::find_if(side.runs.begin(), side.runs.end(),
-                                               [=](const SegmentInfo& run) { return run.length > widest; });
-                if (wide == side.runs.begin() || wide == side.runs.end()) continue;
-                const int index = static_cast<int>(wide - side.runs.begin());
-                side.last = wide->colour == 255 ? index : index - 1;
-                side.isCutOff = side.isCutOff || wide->colour == 255;
-            }
-        }
-    }
-
-    bool AlignSides(bool& isRealigned) {
-        const int tolerance = std::max(mPair.quietLimit >> 2, 2);
-        bool areMatched = true;
-        for (int side : {0, 1}) {
-            const SideAlignment alignment = AlignSideEnds(mSides[0][side], mSides[1][side], tolerance, &isRealigned);
-            mIsAligned[side] = alignment == SideAlignment::kAligned || alignment == SideAlignment::kRealigned;
-            areMatched = areMatched && (alignment == SideAlignment::kAligned || alignment == SideAlignment::kNone);
-        }
-        return areMatched && mSides[0][0].last == mSides[1][0].last && mSides[0][1].last == mSides[1][1].last &&
-               CountRuns(0) >= kLeastSideRuns;
-    }
-
-    int CountRuns(int line) const { return mSides[line][0].last + mSides[line][1].last + 2; }
-
-    bool TrimOuterRuns() {
-        if (std::min(CountRuns(0), CountRuns(1)) < kManyRuns) return false;
-        const std::vector<int> first[2] = {WidthsOf(mSides[0][0]), WidthsOf(mSides[0][1])},
-                               second[2] = {WidthsOf(mSides[1][0]), WidthsOf(mSides[1][1])};
-        const MatchedSides match = MatchInnerRuns(first, second);
-        if (!match.isMatched) return false;
-        for (auto& line : mSides) {
-            line[0].last = match.left - 1;
-            line[1].last = match.right - 1;
-            for (SideLine& side : line) {
-                if (side.last >= 0 && side.runs[side.last].colour == 0) --side.last;
-            }
-        }
-        mIsAligned[0] = mIsAligned[1] = true;
-        return true;
-    }
-
-    bool CompareSides(bool areMatched, float& confidence) {
-        constexpr int kFewRuns = 5;
-        for (int side : {0, 1}) {
-            const SideLine &a = mSides[0][side], &b = mSides[1][side];
-            if (!mIsAligned[side] || a.last < 0 || b.last < 0) continue;
-            mPoints[side == 0 ? 0 : 1] = a.GetEndPoint();
-            mPoints[side == 0 ? 3 : 2] = b.GetEndPoint();
-            if (!areMatched) continue;
-            const float similarity = CalcSegmentListSimilarity(a.runs, b.runs, a.last + 1);
-            confidence += similarity / 2;
-            areMatched = similarity > kLeastSimilarity || (a.last < kFewRuns && similarity > kLeastSimilarityOfFewRuns);
-        }
-        return areMatched;
-    }
-
-    const RowPair& mPair;
-    std::array<OVPoint_<int>, 4>& mPoints;
-    WidthStatistics mWidths;
-    SideLine mSides[2][2];  // by line; left, right
-    bool mIsAligned[2] = {};
-};
 
 }  // namespace
 
@@ -448,27 +336,45 @@ SideAlignment AlignSideEnds(SideLine& a, SideLine& b, int tolerance, bool* isShi
         return SideAlignment::kNone;
     }
     if (std::abs(a.GetEnd() - b.GetEnd()) <= tolerance) return SideAlignment::kAligned;
-    SideLine &shorter = a.GetEnd() < b.GetEnd() ? a : b, &longer = &shorter == &a ? b : a;
-    for (int i = shorter.last; i >= 0; i -= 2) {
-        for (int j = longer.last; j >= 0; j -= 2) {
-            if (std::abs(shorter.runs[i].endOffset - longer.runs[j].endOffset) > tolerance) continue;
-            const int before = std::abs(a.last - b.last);
-            shorter.last = i;
-            longer.last = j;
-            if (isShifted && std::abs(std::abs(a.last - b.last) - before) >= kMuchDifferent) *isShifted = true;
-            return SideAlignment::kRealigned;
-        }
-    }
-    return SideAlignment::kApart;
+    const int before = std::abs(a.last - b.last);
+    if (!EndTogether(a, b, tolerance, 0)) return SideAlignment::kApart;
+    if (isShifted && std::abs(std::abs(a.last - b.last) - before) >= kMuchDifferent) *isShifted = true;
+    return SideAlignment::kRealigned;
 }
 
 RowPairFindings BuildZoneFromRows(const OVMatrix& binary, const RowPair& pair, PixelRows& place) {
-    return UprightRows(binary, pair, place).Build();
+    RowSides sides;
+    RowEnds ends;
+    for (int row : {0, 1}) {
+        const int y = place.rows[row];
+        sides[row] = {WalkRow(binary, {place.first[row] - 1, y}, -1, pair.quietLimit),
+                      WalkRow(binary, {place.last[row] + 1, y}, 1, pair.quietLimit)};
+        ends[row] = {OVPoint_<int>(place.first[row], y), OVPoint_<int>(place.last[row], y)};
+    }
+    RowPairFindings findings = RowPairMatcher(pair, kPixelRowRules, std::move(sides)).Match(ends);
+    for (int row : {0, 1}) {
+        place.first[row] = ends[row][0].x;
+        place.last[row] = ends[row][1].x;
+    }
+    return findings;
 }
 
 RowPairFindings BuildZoneFromProbeLines(const OVMatrix& binary, const RowPair& pair,
                                         std::array<OVPoint_<int>, 4>& points) {
-    return LeaningLines(binary, pair, points).Build();
+    const int lastColumn = binary.GetCols() - 1, lastRow = binary.GetRows() - 1;
+    RowSides sides;
+    RowEnds ends{{{points[0], points[1]}, {points[3], points[2]}}};
+    for (int row : {0, 1}) {
+        const OV_LineSegmentEnhanced line(ends[row][0], ends[row][1]);
+        for (int side : {0, 1}) {
+            const OVPoint_<int> border = FindBorderPoint(line, side, lastColumn, lastRow);
+            sides[row][side] = SideLine(binary, ends[row][side], border, pair.quietLimit >= kThickBars);
+            sides[row][side].EndBeforeWideRun(pair.quietLimit);
+        }
+    }
+    RowPairFindings findings = RowPairMatcher(pair, kProbeLineRules, std::move(sides)).Match(ends);
+    points = {ends[0][0], ends[0][1], ends[1][1], ends[1][0]};
+    return findings;
 }
 
 }  // namespace orvane::lvx

@@ -25,6 +25,7 @@ uint64_t InkAt(const uint8_t* values) {
 class PlaceCounts {
 public:
     PlaceCounts() { mBefore[0] = 0; }
+    // Adds eight pixels at a time: in the product with a one in each byte, every byte is the sum of those up to it.
     void AddWord(int begin, uint64_t marks) {
         mSums = (marks + (mSums >> kBitsBeforeLast)) * kOneInEach;
         std::memcpy(mBefore + 1 + begin, &mSums, kPixelsOfWord);

@@ -32,27 +32,6 @@ bool IsRoutedTo(LocalizedBarcodeObject& zone, const PN_DeblurModes& node, size_t
     return true;
 }
 
-// The factor by which a scaling step would change an edge of this length.
-double CalcScaleFactor(const OV_ImageScaleSetting& setting, int64_t edge) {
-    const int64_t threshold = std::max(1, setting.GetEdgeLengthThreshold());
-    edge = std::max<int64_t>(edge, 1);
-    double factor = 1;
-    if (setting.GetScaleType() == IST_REDUCE) {
-        for (; edge > threshold; edge /= 2) factor /= 2;
-    } else if (setting.GetScaleType() == IST_ENLARGE) {
-        for (; edge < threshold; edge *= 2) factor *= 2;
-    }
-    return factor;
-}
-
-int64_t GetReferenceEdge(const OV_Quad& zone, const OV_ImageScaleSetting& setting) {
-    const OVQuadPoints& p = zone.GetVertices();
-    const auto [left, right] = std::minmax({p[0].x, p[1].x, p[2].x, p[3].x});
-    const auto [top, bottom] = std::minmax({p[0].y, p[1].y, p[2].y, p[3].y});
-    const int64_t width = int64_t(right) - left + 1, height = int64_t(bottom) - top + 1;
-    return setting.GetReferenceEdge() != 0 ? std::max(width, height) : std::min(width, height);
-}
-
 bool IsSameConversion(const OV_ColourConversionModeSetting& a, const OV_ColourConversionModeSetting& b) {
     return a.GetColourConversionMode() == b.GetColourConversionMode() && a.GetReferChannel() == b.GetReferChannel() &&
            a.GetRedChannelWeight() == b.GetRedChannelWeight() &&
@@ -83,8 +62,7 @@ void ReuseImages(const PN_DeblurModes& node, const LocalizedBarcodeObject& zone,
     if (!sets || sets->empty() || !scaledNode || !greyNode || !transformedNode || !HasColourImage(sets->front())) {
         return;
     }
-    const OV_ImageScaleSetting& scaling = *scaledNode->GetImageScaleSetting();
-    const ImageSourceSet* set = FindSetOfScale(*sets, CalcScaleFactor(scaling, GetReferenceEdge(zone, scaling)));
+    const ImageSourceSet* set = FindSetOfScale(*sets, scaledNode->CalcFactorFor(zone));
     if (!set) return;
     scaledNode->FillDataIntoNode(set->scaledColourImage, region);
 

@@ -1,11 +1,23 @@
 #include <gtest/gtest.h>
 
+#include <opencv2/imgproc.hpp>
+
 #include "platform/host/default_template.h"
 #include "testing/bent_picture.h"
 #include "testing/page_reader.h"
 
 namespace orvane::testing {
 namespace {
+
+// A cell as word processors draw it, with lines three modules beside the bars.
+cv::Mat DrawTableCell(const SymbolRequest& request, std::mt19937& random) {
+    constexpr int kModule = 4;
+    SymbolPicture code = MakePicture(DrawSymbol(request, 30), {.modulePixels = kModule}, random);
+    const cv::Rect bars = cv::boundingRect(std::vector(code.corners.begin(), code.corners.end()));
+    const cv::Point margin(3 * kModule, 6 * kModule);
+    cv::rectangle(code.image, bars.tl() - margin, bars.br() + margin, 0);
+    return code.image;
+}
 
 // What each template of the reading program is for.
 TEST(ProgramTemplates, ReadWhatTheyPromise) {
@@ -22,6 +34,7 @@ TEST(ProgramTemplates, ReadWhatTheyPromise) {
         thorough(host::kDefaultTemplate, "Thorough");
     for (const Case& c : std::vector<Case>{
              {"plain code", draw({"20", "parcel 12", {}}).image, "parcel 12", "parcel 12", "parcel 12"},
+             {"Code 39 in a table", DrawTableCell({"8", "BOX 7", {}}, random), "BOX 7", "BOX 7", "BOX 7"},
              {"pharmacode", draw({"51", "117480", {}}).image, "", "117480", ""},
              {"six characters that pass for Code 32", draw({"8", "TSVDB8", {}}).image, "TSVDB8", "A864923976",
               "TSVDB8"},

@@ -52,5 +52,20 @@ TEST(ProgramTemplates, ReadWhatTheyPromise) {
     }
 }
 
+TEST(ProgramTemplates, ReadEveryCodeOfASheet) {
+    constexpr int kRows = 5, kDistance = 90;
+    std::mt19937 random(TestSeed(3));
+    const DrawnSymbol symbol = DrawSymbol({"71", "shelf", {}});
+    PageDrawer sheet((kRows + 1) * kDistance, (kRows + 1) * kDistance);
+    for (int i = 0; i < kRows * kRows; ++i) {
+        const cv::Point2f centre(i % kRows * kDistance + kDistance, i / kRows * kDistance + kDistance);
+        sheet.Add(symbol, {.modulePixels = 4}, centre, random);
+    }
+    const cv::Mat page = sheet.Finish(0, 0, 0, random);
+    for (const char* name : {"Default", "AllFormats", "Thorough"}) {
+        EXPECT_EQ(PageReader(host::kDefaultTemplate, name).Read(page).size(), size_t(kRows * kRows)) << name;
+    }
+}
+
 }  // namespace
 }  // namespace orvane::testing

@@ -40,6 +40,7 @@ TEST(ProgramTemplates, ReadWhatTheyPromise) {
               "TSVDB8"},
              {"slash before a letter, as full ASCII has it", draw({"8", "N/A", {}}).image, "N/A", "N!", "N/A"},
              {"two digits, as stripes give them", draw({"3", "42", {}}).image, "", "", ""},
+             {"Codabar of one digit", draw({"18", "A1B", {}}).image, "", "", ""},
              {"wrinkled code", wrinkled.image, "", "", "wrinkled label 7919"},
          }) {
         const auto read = [&c](PageReader& reader) {

@@ -41,6 +41,7 @@ TEST(ProgramTemplates, ReadWhatTheyPromise) {
              {"slash before a letter, as full ASCII has it", draw({"8", "N/A", {}}).image, "N/A", "N!", "N/A"},
              {"two digits, as stripes give them", draw({"3", "42", {}}).image, "", "", ""},
              {"Codabar of one digit", draw({"18", "A1B", {}}).image, "", "", ""},
+             {"DataMatrix of 8 x 48 modules", draw({"71", "long", {"--vers=31"}}).image, "", "long", ""},
              {"wrinkled code", wrinkled.image, "", "", "wrinkled label 7919"},
          }) {
         const auto read = [&c](PageReader& reader) {

@@ -32,6 +32,12 @@ const CodewordKind& ChooseCodewords(int layers) {
                          [layers](const CodewordKind& kind) { return layers <= kind.lastLayers; });
 }
 
+// A codeword more than the symbol's mode message tells belongs to its error correction: it obeys one more equation.
+bool HasFurtherCheckCodeword(const GenericGF& field, const OVRef<OVArray<int>>& codewords, int numCheckCodewords) {
+    const int root = field.expTable[numCheckCodewords + 1];
+    return GenericGFPoly(&field, OVRef<OVArray<int>>(codewords)).evaluateAt(root) == 0;
+}
+
 }  // namespace
 
 OVRef<DecoderResult> Decoder::decode(OVRef<orvane::lvx::AztecSamplerResult> symbol, int* confidence) {
@@ -39,6 +45,7 @@ OVRef<DecoderResult> Decoder::decode(OVRef<orvane::lvx::AztecSamplerResult> symb
     compact = symbol->isCompact();
     nbLayers = symbol->getNbLayers();
     nbDataCodewords = symbol->getNbDatablocks();
+    isMessageSure = symbol->isMessageSure;
     if (nbLayers < 1 || nbLayers > (compact ? 4 : 32) || nbDataCodewords < 1) return {};
 
     OVRef<BitMatrix> modules = symbol->GetBitMatrix();
@@ -123,6 +130,8 @@ bool Decoder::correctBits(const BitArray& rawBits, int* confidence, int* errorsC
     if (!ReedSolomonDecoder{kind.field}.decode(codewords, numCheckCodewords, errorsCorrected)) return false;
     // Without a reserve the corrected word may be another one than was printed.
     if (2 * *errorsCorrected >= numCheckCodewords) return false;
+    // A spoilt mode message may pass for that of a symbol with more data, whose text would go on with nonsense.
+    if (!isMessageSure && HasFurtherCheckCodeword(*kind.field, codewords, numCheckCodewords)) return false;
 
     if (confidence) {
         // What the standard recommends: 23 % and three codewords.

@@ -19,7 +19,7 @@ private:
     bool correctBits(const BitArray& rawBits, int* confidence, int* errorsCorrected);
     bool removeStuffedBits(const OVArray<int>& codewords);
 
-    bool compact = false;
+    bool compact = false, isMessageSure = true;
     int nbLayers = 0, nbDataCodewords = 0;
     int numCodewords = 0;  // data and check codewords
     int codewordSize = 0;  // bits

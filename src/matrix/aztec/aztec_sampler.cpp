@@ -85,6 +85,7 @@ OVRef<AztecSamplerResult> AztecSampler::MakeResult(const Corners& symbol, const 
     const int side = 2 * GetHalfSide() + 1;
     result->SetModuleGridSize(side, 0);
     result->mirrored = mirrored;
+    result->isMessageSure = isMessageSure;
     if (nbLayers > 0) {
         const float n = float(side);
         result->SetTransform(OVTransform::GetPerspectiveTransform(Corners{{{0, 0}, {n, 0}, {n, n}, {0, n}}}, symbol));

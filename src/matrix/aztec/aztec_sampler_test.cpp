@@ -60,6 +60,17 @@ TEST(AztecSampler, EverySize) {
     }
 }
 
+// Taken for data, the first check words would add letters to the text.
+TEST(AztecSampler, ASpoiltMessageOfMoreDataIsNotBelieved) {
+    const Reading reading = Locate(DrawZone({"92", "NO MORE THAN THIS", {"--vers=3"}}, {}, true));
+    OVRef<OVMatrix> samples;
+    ASSERT_TRUE(reading.symbol && SampleAztecGrid(reading.sampler, reading.symbol, samples));
+    reading.symbol->isMessageSure = false;
+    EXPECT_EQ(Decode(reading.symbol), "NO MORE THAN THIS");
+    ++reading.symbol->nbDataBlocks;
+    EXPECT_EQ(Decode(reading.symbol), "");
+}
+
 TEST(AztecSampler, MirrorModes) {
     LVX_BarcodeFormatSpecification specification;
     DecodeHints hints;

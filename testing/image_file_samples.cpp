@@ -209,6 +209,27 @@ std::string MakeTiffOf(const TiffKind& kind, const RowMaker& makeRow) {
     return file.Read();
 }
 
+// As scanners write it, with the directory in front: a file that is cut off keeps it.
+std::string MakeTiffOfOneStrip(const OVMatrix& image) {
+    constexpr int kNumber = 4, kTags = 9, kPixelsAt = 8 + 2 + 12 * kTags + 4;
+    const std::pair<int, int> tags[kTags] = {{TIFFTAG_IMAGEWIDTH, image.GetCols()},
+                                             {TIFFTAG_IMAGELENGTH, image.GetRows()},
+                                             {TIFFTAG_BITSPERSAMPLE, 8},
+                                             {TIFFTAG_COMPRESSION, COMPRESSION_NONE},
+                                             {TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_MINISBLACK},
+                                             {TIFFTAG_STRIPOFFSETS, kPixelsAt},
+                                             {TIFFTAG_SAMPLESPERPIXEL, 1},
+                                             {TIFFTAG_ROWSPERSTRIP, image.GetRows()},
+                                             {TIFFTAG_STRIPBYTECOUNTS, image.GetCols() * image.GetRows()}};
+    std::string bytes = "II*" + std::string(1, '\0') + LittleEndian(8, 4) + LittleEndian(kTags, 2);
+    for (const auto& [tag, value] : tags) {
+        bytes += LittleEndian(tag, 2) + LittleEndian(kNumber, 2) + LittleEndian(1, 4) + LittleEndian(value, 4);
+    }
+    bytes += LittleEndian(0, 4);
+    for (int y = 0; y < image.GetRows(); ++y) bytes += RowBytes(image, y);
+    return bytes;
+}
+
 std::string MakeGreyPalette() {
     std::string greys;
     for (int level = 0; level < 256; ++level) greys += std::string(3, static_cast<char>(level)) + '\0';
@@ -264,6 +285,7 @@ void AddGreyFiles(std::vector<FileSample>& samples) {
     add("jpeg grey", EncodeJpeg({JCS_GRAYSCALE, JCS_GRAYSCALE}, 1, kWidth, kHeight, levels), 1);
     add("tiff grey", MakeTiffOf({PHOTOMETRIC_MINISBLACK, 8, 1}, levels));
     add("tiff white is zero, packed", MakeTiffOf({PHOTOMETRIC_MINISWHITE, 8, 1, COMPRESSION_LZW}, inverted));
+    add("tiff of one strip", MakeTiffOfOneStrip(picture));
     add("tiff grey 16 bits", MakeTiffOf({PHOTOMETRIC_MINISBLACK, 16, 1}, wide), 1);
     add("tiff grey tiles", MakeTiffOf({PHOTOMETRIC_MINISBLACK, 8, 1, COMPRESSION_NONE, 16}, levels));
     add("bmp grey", MakeBmp(8, false, MakeGreyPalette(), levels));

@@ -140,15 +140,15 @@ TEST(ImageFiles, UnreadableFilesHaveACode) {
 
 TEST(ImageFiles, TruncatedFilesFailOrTellIt) {
     for (const FileSample& sample : testing::MakeFileSamples()) {
-        const bool mayLoseColoursAlone = sample.name == "tiff palette";
+        const bool showsHalf = sample.name == "tiff of one strip" || sample.name.starts_with("pnm");
         for (size_t length : {sample.bytes.size() / 2, size_t{60}, size_t{20}, size_t{9}}) {
             const TemporaryFile file(sample.bytes.substr(0, length));
             Reading reading;
             const int code = reading.Run(file.path());
             const bool hasPicture = !reading.pages.empty() && !reading.pages[0].image.empty();
             EXPECT_EQ(code == 0, hasPicture) << sample.name << " " << length;
-            EXPECT_TRUE(!hasPicture || reading.pages[0].isCutOff || mayLoseColoursAlone)
-                << sample.name << " " << length;
+            EXPECT_TRUE(!hasPicture || reading.pages[0].isCutOff) << sample.name << " " << length;
+            EXPECT_TRUE(hasPicture || !showsHalf || length != sample.bytes.size() / 2) << sample.name;
         }
     }
 }

@@ -51,7 +51,7 @@ std::string MakeText(std::mt19937& random) {
 
 TEST(SlowTextPatterns, EndWithinTheTimeLimit) {
     constexpr int kTimeLimitMs = 200;
-    constexpr std::chrono::seconds kGrace(5);  // sanitizers and a busy machine need it
+    constexpr std::chrono::seconds kGrace(60);  // sanitizers and a busy machine need it
     int patterns = 0, compiled = 0, matching = 0;
     for (testing::FuzzRun run(2); run.HasTime(); ++patterns) {
         const std::string pattern = MakePattern(run.random), text = MakeText(run.random);

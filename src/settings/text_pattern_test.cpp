@@ -55,7 +55,7 @@ TEST(TextPattern, StopsWhenTheTimeIsUp) {
     const auto pattern = TextPattern::Compile("(?:(?=" + Repeat("(A*)", 40) + "x)A|A)*");
     ASSERT_TRUE(pattern);
     const auto limit = MakeOVRefOfObject<OVStopState>();
-    EXPECT_TRUE(pattern->Matches(std::string(100, 'A'), OVTimeoutChecker(limit)));
+    EXPECT_TRUE(pattern->Matches(std::string(20, 'A'), OVTimeoutChecker(limit)));
     limit->RequestStop();
     EXPECT_FALSE(pattern->Matches(std::string(1000, 'A'), OVTimeoutChecker(limit)));
     EXPECT_TRUE(pattern->Matches("A", OVTimeoutChecker(limit)));

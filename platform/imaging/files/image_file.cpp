@@ -19,12 +19,12 @@ bool IsTiff(const uint8_t* bytes) {  // classic or with 64-bit offsets
            StartsWith(bytes, "MM\0+", 4);
 }
 
-std::unique_ptr<ImageFile> OpenByKind(const char* path, FileHandle file, const uint8_t* start, int64_t size) {
+std::unique_ptr<ImageFile> OpenByKind(FileHandle file, const uint8_t* start, int64_t size) {
     if (StartsWith(start, "\x89PNG\r\n\x1a\n", 8)) return OpenPngFile(std::move(file), size);
     if (StartsWith(start, "\xff\xd8\xff", 3)) return OpenJpegFile(std::move(file), size);
     if (StartsWith(start, "BM", 2)) return OpenBmpFile(std::move(file), size);
     if (start[0] == 'P' && start[1] >= '1' && start[1] <= '6') return OpenPnmFile(std::move(file), size);
-    if (IsTiff(start)) return OpenTiffFile(path, std::move(file));
+    if (IsTiff(start)) return OpenTiffFile(std::move(file), size);
     return nullptr;
 }
 
@@ -40,7 +40,7 @@ std::unique_ptr<ImageFile> ImageFile::Open(const char* path, int& errorCode) {
     const int64_t size = std::ftell(file.get());
     if (size <= 0 || std::fseek(file.get(), 0, SEEK_SET) != 0) return nullptr;
 
-    std::unique_ptr<ImageFile> image = OpenByKind(path, std::move(file), start, size);
+    std::unique_ptr<ImageFile> image = OpenByKind(std::move(file), start, size);
     if (!image) return nullptr;
     errorCode = image->CountPixels() > kMaxPixelsOfPages + kMaxPagePixelsPerByte * size ? EC_PAGES_TOO_LARGE : EC_OK;
     return errorCode == EC_OK ? std::move(image) : nullptr;

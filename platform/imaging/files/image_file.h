@@ -33,7 +33,7 @@ std::unique_ptr<ImageFile> OpenPngFile(FileHandle file, int64_t size);
 std::unique_ptr<ImageFile> OpenJpegFile(FileHandle file, int64_t size);
 std::unique_ptr<ImageFile> OpenBmpFile(FileHandle file, int64_t size);
 std::unique_ptr<ImageFile> OpenPnmFile(FileHandle file, int64_t size);
-std::unique_ptr<ImageFile> OpenTiffFile(const char* path, FileHandle file);
+std::unique_ptr<ImageFile> OpenTiffFile(FileHandle file, int64_t size);
 
 // Orientation in a block of EXIF data that starts with its byte order; 1 when it is missing or odd.
 int ReadExifOrientation(const uint8_t* data, size_t length);

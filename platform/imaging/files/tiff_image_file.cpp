@@ -19,14 +19,44 @@ using TiffHandle = std::unique_ptr<TIFF, CloseTiff>;
 
 int IgnoreMessage(TIFF*, void*, const char*, const char*, va_list) { return 1; }
 
-TiffHandle OpenTiff(const char* path) {
+// What the library reads from. It refuses a strip that isn't there as a whole, and many files have one for each page:
+// where the file ends inside it, zeros take the place of the rest.
+class TiffSource {
+public:
+    TiffSource(FileHandle file, int64_t size) : mFile(std::move(file)), mSize(size) { std::rewind(mFile.get()); }
+
+    static tmsize_t Read(thandle_t handle, void* bytes, tmsize_t count) {
+        auto& source = *static_cast<TiffSource*>(handle);
+        const auto came = static_cast<tmsize_t>(std::fread(bytes, 1, count, source.mFile.get()));
+        if (came == count || came * kRoomForMissing < count) return came;
+        std::memset(static_cast<uint8_t*>(bytes) + came, 0, count - came);
+        source.isCutOff = true;
+        return count;
+    }
+    static toff_t Seek(thandle_t handle, toff_t offset, int origin) {
+        std::FILE* file = static_cast<TiffSource*>(handle)->mFile.get();
+        return std::fseek(file, static_cast<long>(offset), origin) == 0 ? std::ftell(file) : -1;
+    }
+    static toff_t GetSize(thandle_t handle) { return static_cast<TiffSource*>(handle)->mSize; }
+
+    bool isCutOff = false;  // since it was last set
+
+private:
+    FileHandle mFile;
+    int64_t mSize;
+};
+
+TiffHandle OpenTiff(TiffSource& source) {
     TIFFOpenOptions* options = TIFFOpenOptionsAlloc();
     if (!options) return nullptr;
     TIFFOpenOptionsSetErrorHandlerExtR(options, IgnoreMessage, nullptr);
     TIFFOpenOptionsSetWarningHandlerExtR(options, IgnoreMessage, nullptr);
     TIFFOpenOptionsSetMaxSingleMemAlloc(options, kMaxImagePixels * 4);
+    const auto refuseWriting = [](thandle_t, void*, tmsize_t) -> tmsize_t { return 0; };
+    const auto keepOpen = [](thandle_t) { return 0; };
     // Not mapped: a file that is cut off while we read it would end the process.
-    TiffHandle tiff(TIFFOpenExt(path, "rm", options));
+    TiffHandle tiff(TIFFClientOpenExt("", "rm", &source, TiffSource::Read, refuseWriting, TiffSource::Seek, keepOpen,
+                                      TiffSource::GetSize, nullptr, nullptr, options));
     TIFFOpenOptionsFree(options);
     return tiff;
 }
@@ -191,8 +221,8 @@ int ReadThroughRgba(TIFF* tiff, const TiffLayout& layout, ImagePage& page) {
 
 class TiffFile final : public ImageFile {
 public:
-    TiffFile(TiffHandle tiff, std::vector<uint64_t> directories)
-        : mTiff(std::move(tiff)), mDirectories(std::move(directories)) {}
+    TiffFile(std::unique_ptr<TiffSource> source, TiffHandle tiff, std::vector<uint64_t> directories)
+        : mSource(std::move(source)), mTiff(std::move(tiff)), mDirectories(std::move(directories)) {}
 
     int GetPageCount() const override { return static_cast<int>(mDirectories.size()); }
 
@@ -211,28 +241,34 @@ public:
 
     bool DecodePage(int index, ImagePage& page, int& orientation) override {
         orientation = 1;
+        mSource->isCutOff = false;
         TIFF* tiff = mTiff.get();
         TiffLayout layout;
         if (!TIFFSetSubDirectory(tiff, mDirectories[index]) || !GetLayout(tiff, layout)) return false;
         if (layout.orientation >= 1 && layout.orientation <= 8) orientation = layout.orientation;
         if (!page.Start(layout.width, layout.height, layout.isGrey() ? 1 : 3)) return false;
         const bool isPlain = layout.isGrey() && (layout.bits == 1 || layout.bits == 8) && !TIFFIsTiled(tiff);
-        return page.Keep(isPlain ? ReadGreyLines(tiff, layout, page) : ReadThroughRgba(tiff, layout, page));
+        const bool hasRows =
+            page.Keep(isPlain ? ReadGreyLines(tiff, layout, page) : ReadThroughRgba(tiff, layout, page));
+        page.isCutOff |= mSource->isCutOff;
+        return hasRows;
     }
 
 private:
+    std::unique_ptr<TiffSource> mSource;
     TiffHandle mTiff;
     std::vector<uint64_t> mDirectories;
 };
 
 }  // namespace
 
-std::unique_ptr<ImageFile> OpenTiffFile(const char* path, FileHandle file) {
+std::unique_ptr<ImageFile> OpenTiffFile(FileHandle file, int64_t size) {
     std::vector<uint64_t> directories = DirectoryChain(file.get()).List();
-    file.reset();
-    TiffHandle tiff = directories.empty() ? nullptr : OpenTiff(path);
+    if (directories.empty()) return nullptr;
+    auto source = std::make_unique<TiffSource>(std::move(file), size);
+    TiffHandle tiff = OpenTiff(*source);
     if (!tiff) return nullptr;
-    return std::make_unique<TiffFile>(std::move(tiff), std::move(directories));
+    return std::make_unique<TiffFile>(std::move(source), std::move(tiff), std::move(directories));
 }
 
 }  // namespace orvane

@@ -68,6 +68,13 @@ private:
     std::set<const PN_EnhancedGrayscaleImage*> mScanned;
 };
 
+bool WorksFor(const LocalizationModeSetting& mode, const PN_LineSegments* lines) {
+    const auto* transformed = GetNode<PN_TransformedGrayscaleImage>(lines);
+    if (mode.transformationIndex == -1 || !transformed) return true;
+    const std::vector<ParameterNodeBase*>& images = transformed->GetParentNode()->GetChildNodes();
+    return std::find(images.begin(), images.end(), transformed) - images.begin() == mode.transformationIndex;
+}
+
 void AddZoneNodes(OVParameterTree& tree, const OV_SectionBase* section, LVX_BarcodeReaderTaskSetting* task,
                   const std::vector<LocalizationModeSetting>& modes) {
     const auto* lineStage = GetStageAs<OV_DetectShortLinesStage>(section);
@@ -83,7 +90,7 @@ void AddZoneNodes(OVParameterTree& tree, const OV_SectionBase* section, LVX_Barc
         auto* lines = shortLines ? PushNode<PN_LineSegments>(tree, shortLines, assemblySetting, threads) : nullptr;
         if (!lines) continue;
         for (const LocalizationModeSetting& mode : modes) {
-            if (repeated.IsDone(mode.GetMode(), lines)) continue;
+            if (!WorksFor(mode, lines) || repeated.IsDone(mode.GetMode(), lines)) continue;
             auto* zones = PushNode<PN_CandidateBarcodeZones>(tree, lines, mode, formats, task);
             if (!zones) continue;
             repeated.SetDone(mode.GetMode(), lines);

@@ -92,6 +92,12 @@ TEST(SectionTrees, LocalizationModesFollowFormatsAndMarks) {
               "",
               LocalizeBy("LM_LINES") + "," + kTwoBinaryImages,
               {"LM_LINES", "LM_LINES"}},
+             {"lines in the second grey image alone",
+              "",
+              R"({"Stage": "TransformGrayscale", "GrayscaleTransformationModes": [{"Mode": "GTM_BOTH"}]},
+                 {"Stage": "LocalizeCandidateBarcodes", "LocalizationModes": [
+                    {"Mode": "LM_STATISTICS"}, {"Mode": "LM_LINES", "GrayscaleTransformationModesIndex": 1}]})",
+              {"LM_STATISTICS", "LM_STATISTICS", "LM_LINES"}},
              {"marks on parts get a binary image of their own",
               R"("DPMCodeReadingModes": [{"Mode": "DPMCRM_GENERAL"}], )",
               LocalizeBy("LM_LINES"),

@@ -231,6 +231,19 @@ TEST(MatrixReading, MaxiCodeWithDataLikeItsOrientationMarks) {
     }
 }
 
+// At these scales its rows lie closer than they should, beside a bull's-eye of full size.
+TEST(MatrixReading, MaxiCodeAsTheEncoderDrawsIt) {
+    std::mt19937 random(TestSeed(6));
+    PageReader reader(4);
+    for (const char* scale : {"--scale=0.5", "--scale=0.6"}) {
+        for (const char* text : {"PARCEL 1", "Lorem ipsum dolor sit amet"}) {
+            const DrawnSymbol symbol = DrawSymbol({"57", text, {"--mode=4", scale}});
+            const Look look{.modulePixels = 1, .marginModules = 50};
+            EXPECT_EQ(ReadOnly(reader, MakePicture(symbol, look, random).image), text) << scale;
+        }
+    }
+}
+
 // The encoder leaves a pixel between its dots.
 std::string ReadDotCode(PageReader& reader, const std::string& text, Look look, std::mt19937& random,
                         const std::string& dotSize = "0.8") {

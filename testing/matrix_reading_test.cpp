@@ -527,7 +527,7 @@ TEST(SlowMatrixReading, SmallModules) {
         double leastRead;
     };
     for (const Kind& kind :
-         {Kind{"Aztec", "92", 50, 0.8}, Kind{"DataMatrix", "71", 50, 0.93}, Kind{"QR code", "58", 50, 0.95},
+         {Kind{"Aztec", "92", 50, 0.95}, Kind{"DataMatrix", "71", 50, 0.93}, Kind{"QR code", "58", 50, 0.95},
           Kind{"Micro QR code", "97", 10, 0.95}, Kind{"PDF417", "55", 50, 0.95}}) {
         int read = 0;
         for (int i = 0; i < pictures; ++i) {

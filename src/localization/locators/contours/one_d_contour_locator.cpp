@@ -82,20 +82,20 @@ bool LVX1DContourLocator::Locate(std::vector<OVRef<LVX_CodeArea>>& areas, int se
 }
 
 std::vector<OVRef<LVX_CodeArea>> LVX1DContourLocator::SplitAtWideGaps(const LVX_CodeArea& area) const {
-    // Stripes pass for a pharmacode of up to 16 bars. PDF417 has nine in its start and stop pattern.
-    constexpr FewestBars kFewestBars{17, 9};
+    // Stripes pass for a pharmacode of up to 16 bars. PDF417 has nine in its start and stop pattern, MicroPDF417 seven.
+    const FewestBars fewest{17, mWantsMicroPdf417 ? 7u : 9u};
     // Of a stacked code only start and stop pattern are plain bars, with seven gaps of at most three modules.
     constexpr double kShareWithinLinearCode = 0.9, kShareWithinStackedCode = 0.75;
     if (area.sourceBlocks.empty()) return {};
     const Members row = RegroupBars(area.sourceBlocks).members;
     std::vector<White> whites = MeasureWhites(row);
-    if (whites.empty()) return Split(row, FLT_MAX, kFewestBars);
+    if (whites.empty()) return Split(row, FLT_MAX, fewest);
     const bool isStacked = whites.size() + 1 < row.size();
     const auto usual = whites.begin() + ptrdiff_t(double(whites.size()) *
                                                   (isStacked ? kShareWithinStackedCode : kShareWithinLinearCode));
     std::nth_element(whites.begin(), usual, whites.end(),
                      [](const White& a, const White& b) { return a.width < b.width; });
-    return Split(row, 2 * usual->width, kFewestBars);
+    return Split(row, 2 * usual->width, fewest);
 }
 
 std::vector<OVRef<LVX_CodeArea>> LVX1DContourLocator::SplitBesideDataBar(const LVX_CodeArea& area) const {
@@ -127,8 +127,11 @@ std::vector<OVRef<LVX_CodeArea>> LVX1DContourLocator::Split(const Members& row, 
         const size_t partsBefore = parts.size();
         if (blocks.size() >= (part.hasEdgeBlock ? fewest.ofStackedCode : fewest.ofLinearCode))
             MakeZone({0, int(blocks.size()) - 1, false, false}, part, parts);
-        // Past a rule the bars of the next code would seem to belong to this one.
-        if (parts.size() > partsBefore) parts.back()->allowEdgeExtension = !hasRuleBefore && !hasRuleBehind;
+        // Past a rule, and past the patterns of a stacked code, the bars of the next code would seem to belong to this
+        // one.
+        if (parts.size() > partsBefore) {
+            parts.back()->allowEdgeExtension = !hasRuleBefore && !hasRuleBehind && !part.hasEdgeBlock;
+        }
         hasRuleBefore = hasRuleBehind;
     }
     return parts;

@@ -5,7 +5,6 @@
 #include <cstdlib>
 
 #include "deblur/grid/region_of_interest_2d.h"
-#include "main/lvx_barcodezoneformatdetection/classifiers/datamatrix_edge_probe.h"
 #include "matrix/datamatrix/dm_decoder.h"
 #include "matrix/datamatrix/dm_ortho_sampler.h"
 #include "matrix/datamatrix/dm_result.h"

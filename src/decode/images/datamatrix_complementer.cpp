@@ -4,7 +4,6 @@
 #include <cmath>
 #include <cstdlib>
 
-#include "main/lvx_barcodezoneformatdetection/classifiers/datamatrix_edge_probe.h"
 #include "main/lvx_barcodezoneformatdetection/edges/code_area_edge_set.h"
 #include "matrix/datamatrix/dm_version.h"
 #include "pipeline/geometry_helpers.h"

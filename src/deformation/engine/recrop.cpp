@@ -24,8 +24,8 @@ struct StandardImage {
 bool HasDataMatrixEdges(const LVX_CodeArea& area) {
     int solid = 0, alternating = 0;
     for (const EdgeStatusRecord& edge : area.edgeStates) {
-        solid += edge.status == 0;
-        alternating += edge.status == 1;
+        solid += edge.status == DMES_SOLID;
+        alternating += edge.status == DMES_ALTERNATING;
     }
     return solid == 2 && alternating == 2;
 }

@@ -45,7 +45,7 @@ TEST(ReCrop, CodesComeOutUpright) {
                 const SymbolPicture picture = MakePicture(symbol, look, random);
                 const OVRef<LVX_CodeArea> area = ZoneOf(picture, group);
                 if (group == BFG_DATAMATRIX) {  // printed with solid edges at the left and at the bottom
-                    for (int i = 0; i < 4; ++i) area->edgeStates[i].status = i < 2 ? 1 : 0;
+                    for (int i = 0; i < 4; ++i) area->edgeStates[i].status = i < 2 ? DMES_ALTERNATING : DMES_SOLID;
                 }
                 const OVQuadPoints vertices = area->GetVertices();
                 const OVRef<OVMatrix> transform = OVTransform::GetIdentityMatrix();

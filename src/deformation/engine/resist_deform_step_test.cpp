@@ -71,8 +71,7 @@ TEST(ResistDeformStep, TheTransformLeadsToTheUprightCode) {
 
 // Of the sides of bent codes, few are known: here a solid and an alternating one.
 TEST(ResistDeformStep, DataMatrixCodesMayBeginAtAnyCorner) {
-    constexpr int kUnknown = 5, kSolid = 0, kAlternating = 1;
-    constexpr int kSides[4] = {kUnknown, kAlternating, kSolid, kUnknown};
+    constexpr int kSides[4] = {DMES_UNDECIDED, DMES_ALTERNATING, DMES_SOLID, DMES_UNDECIDED};
     const SymbolPicture picture = DrawBentDataMatrix(20);
     for (int first = 0; first < 4; ++first) {
         Zone zone(picture, BFG_DATAMATRIX);
@@ -94,7 +93,7 @@ TEST(ResistDeformStep, SplitCodesAreReadAtOnce) {
     for (double bend = 2; bend < 36; bend += 2) {
         const SymbolPicture picture = DrawBentDataMatrix(bend);
         Zone zone(picture, BFG_DATAMATRIX);
-        for (int i = 0; i < 4; ++i) zone.area->edgeStates[i].status = i < 2 ? 1 : 0;
+        for (int i = 0; i < 4; ++i) zone.area->edgeStates[i].status = i < 2 ? DMES_ALTERNATING : DMES_SOLID;
         zone.Straighten(DRM_LOCAL_REFERENCE);
         if (!zone.result) continue;
         ++read;

@@ -15,7 +15,7 @@ BentZone MakeZone(const char* symbology, const char* version, const std::string&
     const bool isQR = std::string(symbology) == "58";
     BentZone zone(DrawSymbol({symbology, text, {version}}), modulePixels, bendPixels, isQR ? BFG_QR : BFG_DATAMATRIX);
     for (int i = 0; i < 4; ++i) {
-        zone.area->edgeStates[i].status = i < 2 ? 1 : 0;
+        zone.area->edgeStates[i].status = i < 2 ? DMES_ALTERNATING : DMES_SOLID;
         if (!isQR || i == 2) continue;
         const cv::Point2f centre = zone.PlaceOf(i == 1 ? zone.columns - 3 : 3, i == 3 ? zone.rows - 3 : 3);
         zone.area->finderPatterns[i].centreX = centre.x;

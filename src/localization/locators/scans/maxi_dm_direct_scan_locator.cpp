@@ -138,7 +138,7 @@ bool LVXDMDirectScanLocator::LocateFromTrain(const ModuleTrain& train) {
     LVX_CodeArea& zone = *currentZone;
     for (int i = 0; i < 4; ++i) {
         const bool isAlternating = i < 2;  // the solid sides meet at vertex 3
-        zone.edgeStates[i].status = isAlternating;
+        zone.edgeStates[i].status = isAlternating ? DMES_ALTERNATING : DMES_SOLID;
         if (isAlternating) zone.edgeStates[i].moduleSize = train.moduleSize;
     }
     zone.SetVertices(corners);

@@ -100,7 +100,7 @@ TEST(DirectScan, DataMatrixZonesKnowTheirSolidSides) {
             const auto ink = std::count_if(pixels.begin(), pixels.end(),
                                            [&](const OVPoint_<int>& p) { return binary->ptr(p.y)[p.x] == 255; });
             const bool isSolid = ink > 0.9 * pixels.size();
-            EXPECT_EQ(zone.edgeStates[edge].status, isSolid ? 0 : 1) << edge;
+            EXPECT_EQ(zone.edgeStates[edge].status, isSolid ? DMES_SOLID : DMES_ALTERNATING) << edge;
         }
     }
 }

@@ -4,21 +4,12 @@
 #include <utility>
 #include <vector>
 
+#include "pipeline/code_area_records.h"
 #include "platform/base/ovquad.h"
 #include "platform/imaging/ov_matrix.h"
 #include "platform/imaging/probe_line.h"
 
 namespace orvane::lvx {
-
-// What lies along a DataMatrix edge.
-enum DataMatrixEdgeStatus : int {
-    DMES_SOLID = 0,        // finder side
-    DMES_ALTERNATING = 1,  // timing pattern
-    DMES_UNEVEN = 2,       // alternating, but with modules far larger than those of the other timing pattern
-    DMES_MORE_AFTER = 3,   // alternating, with more runs after the middle of the line
-    DMES_MORE_BEFORE = 4,
-    DMES_UNDECIDED = 5,
-};
 
 // How many edges are as a finder asks whose solid sides meet at that corner. `statusOf` answers for one edge.
 template <class StatusOf>

@@ -37,7 +37,7 @@ int TurnOfPDF417(const LVX_CodeArea& area) {
 bool FindTurnOfDataMatrix(const LVX_CodeArea& area, int& turn) {
     std::vector<int> solid;
     for (int i = 0; i < 4; ++i) {
-        if (area.edgeStates[i].status == 0) solid.push_back(i);
+        if (area.edgeStates[i].status == DMES_SOLID) solid.push_back(i);
     }
     if (solid.size() != 2) return false;
     turn = solid[0] != 0 ? (solid[0] + 2) % 4 : solid[1] == 1 ? 2 : 1;

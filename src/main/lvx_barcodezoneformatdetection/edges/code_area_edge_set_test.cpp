@@ -39,7 +39,7 @@ TEST(VertexOrder, IsWhatTheFormatsDecodersExpect) {
     };
     const auto solidEdges = [](std::vector<int> edges) {
         return [=](LVX_CodeArea& area) {
-            for (int edge : edges) area.edgeStates[edge].status = 0;
+            for (int edge : edges) area.edgeStates[edge].status = DMES_SOLID;
         };
     };
     const auto direction = [](ReadingDirection state, bool isReversed) {

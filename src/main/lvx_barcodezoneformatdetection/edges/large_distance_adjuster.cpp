@@ -159,8 +159,10 @@ void LargeDisExtendBdAdjuster::ClassifyEdges() {
         } else if (IsLinearFamily(groups)) {
             isExtended[1] = isExtended[3] = true;
         } else if (groups == BFG_DATAMATRIX) {
-            constexpr int kFirstUnsettled = 2;
-            for (int i = 0; i < 4; ++i) isExtended[i] = area.edgeStates[i].status >= kFirstUnsettled;
+            for (int i = 0; i < 4; ++i) {
+                const int status = area.edgeStates[i].status;
+                isExtended[i] = status != DMES_SOLID && status != DMES_ALTERNATING;
+            }
         } else if (area.localizationMode == LM_STATISTICS) {
             std::fill(std::begin(isExtended), std::end(isExtended), true);
         }

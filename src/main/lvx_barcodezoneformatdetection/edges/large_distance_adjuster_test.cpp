@@ -40,13 +40,14 @@ TEST(LargeDistanceAdjuster, ExtendsWhatHasNotBeenFound) {
              {"unsettled edges of DataMatrix", BFG_DATAMATRIX, RD_UNKNOWN, false, false, false, {1, 2}},
              {"all of a texture", BFG_AZTEC, RD_UNKNOWN, false, false, false, {0, 1, 2, 3}},
          }) {
+        constexpr int kEdges[4] = {DMES_SOLID, DMES_UNEVEN, DMES_UNEVEN, DMES_ALTERNATING};
         LVX_CodeArea area = MakeArea(100, 200, c.groups);
         area.localizationMode = LM_STATISTICS;
         area.directionState = c.direction;
         area.pdf417.startFound = c.startFound;
         area.pdf417.stopFound = c.stopFound;
         area.pdf417.reversed = c.reversed;
-        for (int i = 0; i < 4; ++i) area.edgeStates[i].status = i == 1 || i == 2 ? 2 : i / 3;
+        for (int i = 0; i < 4; ++i) area.edgeStates[i].status = kEdges[i];
         const OVMatrix blank(kHeight, kWidth, OVMatrix::k8U);
         CodeAreaEdgeSet edges(&area);
         LargeDisExtendBdAdjuster adjuster(&edges, &blank);

@@ -225,8 +225,8 @@ TEST(LinearDecoding, SmallCode11CharactersPassForNoOthers) {
             std::string data;
             for (int i = 0; i < 7; ++i) data += static_cast<char>('0' + random() % 10);
             const testing::Look look = {.modulePixels = 2.5, .blurModules = 0.3, .noiseSigma = 4};
-            testing::LinearZone zone(
-                testing::MakePicture(testing::DrawSymbol({"1", data, {"--vers=1"}}), look, random), threshold);
+            testing::LinearZone zone(testing::MakePicture(testing::DrawSymbol({"1", data, {"--vers=1"}}), look, random),
+                                     threshold);
             const OVRef<matrixcore::Result> result = Decode(zone, BF_CODE_11);
             if (result) EXPECT_EQ(result->text.substr(0, data.size()), data) << threshold;
         }

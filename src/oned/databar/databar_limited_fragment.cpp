@@ -74,8 +74,8 @@ std::array<int, Count / 2> EverySecond(const int* modules, int first) {
     return elements;
 }
 
-// Modules of paper on one side of a symbol, from the space beside its guard on: the wider of two spaces, as a single bar
-// between them is a frame. What the row doesn't show counts as paper.
+// Modules of paper on one side of a symbol, from the space beside its guard on: the wider of two spaces, as a single
+// bar between them is a frame. What the row doesn't show counts as paper.
 double MeasurePaper(const LVXIFragmentDecoder::Elements& elements, int space, int step, double moduleWidth) {
     double widest = 0;
     for (int i : {space, space + 2 * step}) {

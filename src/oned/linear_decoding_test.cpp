@@ -217,6 +217,22 @@ TEST(LinearDecoding, RowsThatDisagreeGiveNoAddOn) {
     }
 }
 
+// Thresholds that make bars thicker or thinner leave narrow and wide elements of small modules nearly alike.
+TEST(LinearDecoding, SmallCode11CharactersPassForNoOthers) {
+    for (unsigned seed : {3, 35, 50, 57}) {
+        for (int threshold : {100, 160}) {
+            std::mt19937 random(seed);
+            std::string data;
+            for (int i = 0; i < 7; ++i) data += static_cast<char>('0' + random() % 10);
+            const testing::Look look = {.modulePixels = 2.5, .blurModules = 0.3, .noiseSigma = 4};
+            testing::LinearZone zone(testing::MakePicture(testing::DrawSymbol({"1", data, {"--vers=1"}}), look, random),
+                                     threshold);
+            const OVRef<matrixcore::Result> result = Decode(zone, BF_CODE_11);
+            if (result) EXPECT_EQ(result->text.substr(0, data.size()), data) << threshold;
+        }
+    }
+}
+
 // The start and the stop character are cut off the picture. The outermost characters of a Code 39 then take their
 // place.
 TEST(LinearDecoding, CodesWithoutStartAndStop) {

@@ -210,7 +210,7 @@ void OneD_Debluring::DeblurEanUpc(std::vector<EanUpcModule>& modules, std::vecto
     for (OneDDeblurElement& element : m_elements) element.moduleWidthAt = grid.moduleWidth;
     if (!isSound) m_elements.clear();
 
-    // Nothing but its digits tells a sound UPC-E grid: its guards are as common as stripes, so one of them will do.
+    // The guards of UPC-E are as common as stripes: its digits alone tell a sound grid, and a single one will do.
     const int digits = hypothesis.format == BF_UPC_E ? 0 : EanUpcSectionCount(hypothesis.format) - 3;
     const int readable = std::max(CountReadableDigits(grid, false), CountReadableDigits(grid, true));
     // Other formats of the zone are given up for it, so the whole grid has to be sound.

@@ -6,8 +6,10 @@
 #include <random>
 #include <thread>
 
+#include "deblur/bars/oned_debluring.h"
 #include "decode/module_function_table.h"
 #include "main/lvx_main/entry/module_table_fill.h"
+#include "platform/imaging/ov_transform.h"
 #include "settings/mode_values.h"
 #include "testing/linear_codes.h"
 #include "testing/linear_zone.h"
@@ -28,10 +30,11 @@ struct Zone {
         MultiThreadUnit unit(&area, mode, unitType);
         unit.grayImage = grey.get();
         unit.hints.formats = formats;
+        unit.sectionTransform = regionToPicture;
         return DeblurDecode(unit, area, DeblurModeSetting(mode), wrapper);
     }
 
-    OVRef<OVMatrix> grey;
+    OVRef<OVMatrix> grey, regionToPicture;
     testing::LinearZone located;
     DW_DeblurModes wrapper;
 };
@@ -219,6 +222,31 @@ TEST(LinearDeblurUnit, EnginesServeOneUnitAtATime) {
     const size_t engines = zone.wrapper.deblurRecords.size();
     EXPECT_TRUE(zone.Read(BF_EAN_13));
     EXPECT_EQ(zone.wrapper.deblurRecords.size(), engines);  // used again
+}
+
+// Each deblur mode may show the zone the other way up, where the paper beside the code lies on its other side.
+TEST(LinearDeblurUnit, AnEngineServesNoPictureThatIsUpsideDown) {
+    constexpr int kPaper = 60;
+    testing::SymbolPicture upright = Draw(BF_EAN_13, 4, 0.5, 0), upsideDown = upright;
+    cv::copyMakeBorder(upright.image, upright.image, 0, 0, 0, kPaper, cv::BORDER_REPLICATE);
+    cv::rotate(upright.image, upsideDown.image, cv::ROTATE_180);
+    const cv::Point2f last(float(upright.image.cols - 1), float(upright.image.rows - 1));
+    const testing::Corners code = upright.corners;
+    for (int i : {1, 2}) upright.corners[i].x += kPaper;
+    for (int i = 0; i < 4; ++i) upsideDown.corners[i] = last - upright.corners[(i + 2) % 4];
+
+    Zone first(upright), second(upsideDown);
+    const double turn[] = {-1, 0, last.x, 0, -1, last.y, 0, 0, 1};
+    second.regionToPicture = OVTransform::CreateOperateMatFromValue(turn);
+    ASSERT_TRUE(first.Read(BF_EAN_13, DUT_EAN_UPC_DEBLUR));
+    second.wrapper.deblurRecords = first.wrapper.deblurRecords;
+    const auto result = second.Read(BF_EAN_13, DUT_EAN_UPC_DEBLUR);
+    ASSERT_TRUE(result);
+    testing::Corners found;
+    for (int i = 0; i < 4; ++i) {
+        found[i] = last - cv::Point2f(result->resultPoints[i]->getX(), result->resultPoints[i]->getY());
+    }
+    EXPECT_LT(testing::LargestCornerDistance(code, found), 10);
 }
 
 TEST(LinearDeblurUnit, UnsuitableZonesGiveNothing) {

@@ -83,6 +83,7 @@ float CTCDecoder::MeasureModuleWidth(int attempt) const {
         band = MakeOVRefOfObject<OVMatrix>(*image, OVRect_<int>(0, top, image->GetCols(), MathUtils::truncate(rows)));
     }
     OneD_Debluring engine(OVColor::Gray(band));
+    engine.m_formatMethod = FormatMethod::kSinglePass;
     engine.EstimateElements(EstimateMode::kPlain);
     engine.FindAllElementExtrema(engine.m_elements);
     engine.BuildExtremumLists();

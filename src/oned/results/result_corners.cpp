@@ -358,19 +358,27 @@ private:
     // From one side of a bar on the outline to the bar's end. `inward`, `step`: signs of x and y.
     OVPoint_<int> FollowBar(OVPoint_<int> from, const OV_LineSegment& side, int inward, int step) const {
         constexpr int kMostMissing = 2;  // rows without ink
+        constexpr int kMostPaper = 2;    // pixels between the outline and the bar
         const OVMatrix& image = *mDecoder.mSource.image;
         const OVPoint_<int> along = side.GetEndPoint() - side.GetStartPoint();
         const double lean = along.y != 0 ? static_cast<double>(along.x) / along.y : 0;
+        for (int i = 0; i < kMostPaper && !IsBarPixel(image, from.x, from.y); ++i) from.x += inward;
         int width = 0;
         while (IsBarPixel(image, from.x + inward * width, from.y)) ++width;
         const double middle = from.x + inward * width / 2;
         OVPoint_<int> end = from;
+        int drift = 0;  // the bar's own lean may differ from that of the side
         for (int rows = 1, missing = 0; missing <= kMostMissing && width > 0; ++rows) {
-            const int x = static_cast<int>(std::lround(middle + lean * step * rows)), y = from.y + step * rows;
+            const double shift = drift + lean * step * rows;
+            const int x = static_cast<int>(std::lround(middle + shift)), y = from.y + step * rows;
             if (y < 0 || y >= image.GetRows()) break;
-            const bool isBar = IsBarPixel(image, x, y) || IsBarPixel(image, x - 1, y) || IsBarPixel(image, x + 1, y);
-            missing = isBar ? 0 : missing + 1;
-            if (isBar) end = {static_cast<int>(std::lround(from.x + lean * step * rows)), y};
+            constexpr int kNearby[] = {0, -1, 1};
+            const int* bar = std::find_if(std::begin(kNearby), std::end(kNearby),
+                                          [&](int offset) { return IsBarPixel(image, x + offset, y); });
+            missing = bar == std::end(kNearby) ? missing + 1 : 0;
+            if (missing > 0) continue;
+            drift += *bar;
+            end = {static_cast<int>(std::lround(from.x + shift)) + *bar, y};
         }
         return end;
     }

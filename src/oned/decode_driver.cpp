@@ -3,6 +3,7 @@
 #include "oned/oned_decoder_base.h"
 #include "oned/results/add_on.h"
 #include "platform/base/ovlog.h"
+#include "settings/format_families.h"
 #include "settings/format_specification.h"
 
 namespace orvane::lvx {

@@ -7,6 +7,7 @@
 #include "oned/characters/fragment_ean_upc.h"
 #include "oned/oned_decoder_base.h"
 #include "oned/sequence/unit_sequence.h"
+#include "settings/format_families.h"
 #include "settings/format_specification.h"
 
 namespace orvane::lvx {

@@ -1,12 +1,12 @@
 #include "oned/oned_decoder.h"
+#include "settings/format_families.h"
 
 namespace orvane::lvx {
 namespace {
 
 OVRef<LVXOnedDecoderBase> MakeDecoder(const ScanSource& source, const LinearRequest& request) {
     const uint64_t formats = request.format;
-    constexpr uint64_t kPlainFormats =
-        BF_ONED | BF_CODE_32 | BF_GS1_DATABAR_LIMITED | kAddOnFormats | BF_TELEPEN | BF_TELEPEN_NUMERIC;
+    constexpr uint64_t kPlainFormats = BF_ONED | BF_CODE_32 | BF_GS1_DATABAR_LIMITED | kAddOnFormats | kTelepenFormats;
     if ((formats & kPlainFormats) || formats == BF_NONSTANDARD_BARCODE || formats == BF_MATRIX_25) {
         return MakeOVRefOfObject<LVXOnedDecoder>(source, request);
     }

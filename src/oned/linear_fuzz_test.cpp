@@ -9,6 +9,7 @@
 #include "oned/codes/pharmacode_decoder.h"
 #include "oned/oned_decoder.h"
 #include "oned/postal/multi_state_entry.h"
+#include "settings/format_families.h"
 #include "settings/format_specification.h"
 #include "testing/fuzz_run.h"
 #include "testing/linear_codes.h"

@@ -7,6 +7,7 @@
 #include "oned/rows/end_records.h"
 #include "oned/sequence/missing_ends.h"
 #include "platform/base/ovlog.h"
+#include "settings/format_families.h"
 
 namespace orvane::lvx {
 namespace {

@@ -4,6 +4,7 @@
 #include <iterator>
 
 #include "oned/characters/linear_formats.h"
+#include "settings/format_families.h"
 
 namespace orvane::lvx {
 namespace {

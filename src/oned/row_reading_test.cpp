@@ -8,6 +8,7 @@
 #include "oned/characters/fragment_context.h"
 #include "oned/oned_decoder_base.h"
 #include "oned/sequence/unit_sequence.h"
+#include "settings/format_families.h"
 #include "testing/linear_codes.h"
 #include "testing/linear_zone.h"
 #include "testing/symbol_picture.h"

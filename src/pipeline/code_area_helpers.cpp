@@ -4,7 +4,7 @@
 
 #include "pipeline/format_groups.h"
 #include "platform/imaging/ov_transform.h"
-#include "settings/barcode_format.h"
+#include "settings/format_families.h"
 #include "settings/model_wrappers.h"
 
 namespace orvane::lvx {

@@ -10,7 +10,7 @@
 #include "pipeline/geometry_helpers.h"
 #include "platform/base/mathutils.h"
 #include "platform/imaging/ov_transform.h"
-#include "settings/linear_format_mask.h"
+#include "settings/format_families.h"
 #include "settings/task_setting.h"
 
 namespace orvane::lvx {

@@ -7,7 +7,7 @@
 #include "platform/base/errorcodes.h"
 #include "platform/imaging/parameters/barcode_format_setting.h"
 #include "settings/deblur_mode_setting.h"
-#include "settings/linear_format_mask.h"
+#include "settings/format_families.h"
 #include "settings/localization_mode_setting.h"
 
 namespace orvane {

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <numeric>
 
+#include "decode/blurred/deblurred_widths.h"
 #include "oned/characters/fragment_decoder.h"
 #include "settings/barcode_format.h"
 
@@ -68,8 +69,6 @@ int Score(int unit, const std::vector<int>& measured, const std::vector<int>& ex
     if (unit <= 0) return 0;
     return ScoreWidthPattern(unit, measured.data(), static_cast<int>(measured.size()), expected.data(), kErrorBudget);
 }
-
-constexpr uint64_t kTwoWidthFormats = BF_CODE_39 | BF_CODE_39_EXTENDED | BF_CODABAR | BF_ITF | BF_INDUSTRIAL_25;
 
 // Between its edges. The brightest or darkest window (`centrePos`) leans towards the neighbours by up to half a module
 // where blur has left the element no extremum of its own.
@@ -266,7 +265,7 @@ int Rescoring::Combine(const std::vector<int>& scores) const {
 
 int Rescoring::Run() {
     if (!CollectSteps()) return std::min(result.confidence, kCodeThatFits);
-    if (format & kTwoWidthFormats) TakePrintedRatio();
+    if (format & kDeblurredTwoWidthFormats) TakePrintedRatio();
     const int stepCount = static_cast<int>(steps.measured.size());
     std::vector<int> scores = {ScoreGuard(0, layout.startElements - 1)};
     for (int i = 1; i <= characters; ++i) scores.push_back(ScoreCharacter(i));

@@ -8,6 +8,7 @@
 #include "oned/characters/module_count_runs.h"
 #include "oned/scans/scan_decoder.h"
 #include "platform/base/ovlog.h"
+#include "settings/format_families.h"
 
 namespace orvane::lvx {
 namespace {
@@ -15,11 +16,10 @@ namespace {
 constexpr uint64_t kManyWidthFormats = BF_CODE_128 | BF_CODE_93 | BF_EAN_13 | BF_UPC_A | kDataBarRowFormats |
                                        BF_GS1_DATABAR_EXPANDED | BF_GS1_DATABAR_LIMITED;
 constexpr uint64_t kShortFormats = BF_EAN_8 | BF_UPC_E;
-constexpr uint64_t kTwoWidthFormats = BF_CODABAR | BF_ITF | BF_INDUSTRIAL_25 | BF_CODE_39 | BF_CODE_39_EXTENDED;
 
 // Codes that the deblurring doesn't tell apart.
 uint64_t FormatsMeantBy(uint64_t format) {
-    if (format == BF_CODE_39) return BF_CODE_39 | BF_CODE_39_EXTENDED;
+    if (format == BF_CODE_39) return kCode39Formats;
     if (format == BF_CODE_128) return BF_CODE_128 | BF_CODE_93;
     if (format == BF_EAN_13) return BF_EAN_13 | BF_UPC_A;
     return format;
@@ -27,7 +27,7 @@ uint64_t FormatsMeantBy(uint64_t format) {
 
 uint64_t FormatsOfWidths(size_t widthCount, bool isTwoWidth, uint64_t format, uint64_t wanted) {
     constexpr size_t kMostWidthsOfShortFormats = 49;
-    uint64_t formats = kTwoWidthFormats;
+    uint64_t formats = kDeblurredTwoWidthFormats;
     if (!isTwoWidth) formats = kManyWidthFormats | (widthCount > kMostWidthsOfShortFormats ? 0 : kShortFormats);
     formats &= wanted;
     return format == 0 ? formats : formats & FormatsMeantBy(format);

@@ -6,8 +6,11 @@
 #include "main/lvx_img_readbarcode/records/result.h"
 #include "pipeline/decode_hints.h"
 #include "platform/base/ovref.h"
+#include "settings/format_families.h"
 
 namespace orvane::lvx {
+
+constexpr uint64_t kDeblurredTwoWidthFormats = kCode39Formats | BF_CODABAR | BF_ITF | BF_INDUSTRIAL_25;
 
 struct DeblurredReading {
     OVRef<matrixcore::Result> result;

@@ -7,6 +7,7 @@
 #include "decode/units/decode_unit.h"
 #include "oned/characters/linear_formats.h"
 #include "oned/scans/scan_decoder.h"
+#include "settings/format_families.h"
 
 namespace orvane::lvx {
 namespace {
@@ -19,7 +20,7 @@ bool IsWanted(uint64_t tried, uint64_t formats) {
 // Variants are read as the format that they belong to.
 uint64_t NameForDecoder(uint64_t formats) {
     if (formats & kDataBarRowFormats) return BF_GS1_DATABAR_OMNIDIRECTIONAL;
-    if (formats & (BF_CODE_39_EXTENDED | BF_CODE_32)) return BF_CODE_39 | BF_CODE_39_EXTENDED;
+    if (formats & (BF_CODE_39_EXTENDED | BF_CODE_32)) return kCode39Formats;
     if (formats == BF_UPC_A) return BF_EAN_13;
     if (formats & kTelepenFormats) return BF_TELEPEN;
     return formats;

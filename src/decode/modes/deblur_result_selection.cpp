@@ -11,7 +11,7 @@
 #include "platform/base/mathutils.h"
 #include "platform/base/ovarray.h"
 #include "platform/imaging/ov_transform.h"
-#include "settings/barcode_format.h"
+#include "settings/format_families.h"
 
 namespace orvane::lvx {
 namespace {

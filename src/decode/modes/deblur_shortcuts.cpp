@@ -12,6 +12,7 @@
 #include "pipeline/decode_stage_helpers.h"
 #include "pipeline/decoded_barcode.h"
 #include "platform/base/ovlog.h"
+#include "settings/format_families.h"
 #include "settings/mode_values.h"
 
 namespace orvane::lvx {
@@ -75,9 +76,7 @@ private:
     // What the rows look like, as the task names it.
     uint64_t NameAsWanted(uint64_t candidate) const {
         const bool isCode39 = (candidate & BF_CODE_39) != 0;
-        const uint64_t variants = isCode39                  ? BF_CODE_39 | BF_CODE_39_EXTENDED
-                                  : candidate == BF_TELEPEN ? BF_TELEPEN | BF_TELEPEN_NUMERIC
-                                                            : candidate;
+        const uint64_t variants = isCode39 ? kCode39Formats : candidate == BF_TELEPEN ? kTelepenFormats : candidate;
         const uint64_t wanted = mFormats & variants;
         if (wanted != 0) return wanted;
         const uint64_t readAlike = isCode39 ? BF_CODE_32 : candidate == BF_EAN_13 ? BF_UPC_A : BF_NONE;

@@ -8,8 +8,8 @@
 #include "decode/units/unit_building.h"
 #include "platform/base/mathutils.h"
 #include "platform/imaging/parameters/barcode_format_setting.h"
+#include "settings/format_families.h"
 #include "settings/format_specification.h"
-#include "settings/linear_format_mask.h"
 #include "settings/mode_values.h"
 
 // The decode units of one binarisation key.
@@ -18,14 +18,10 @@ namespace {
 
 using Units = std::vector<MultiThreadUnit>;
 
-constexpr uint64_t kCode39Family = BF_CODE_39 | BF_CODE_39_EXTENDED;
-constexpr uint64_t kTelepenFamily = BF_TELEPEN | BF_TELEPEN_NUMERIC;
-constexpr uint64_t kPostalFormats = BF_POSTALCODE | BF_PHARMACODE_TWO_TRACK;
-
 // What the plain units of a zone with bars may read.
-constexpr uint64_t kBarFormats = kPlainLinearFormats | BF_GS1_DATABAR_LIMITED | BF_NONSTANDARD_BARCODE |
-                                 BF_GS1_COMPOSITE | BF_PHARMACODE_ONE_TRACK | kAddOnFormats;
-constexpr uint64_t kScannedFormats = kBarFormats | BF_GS1_DATABAR | kLinearFormatMask;
+constexpr uint64_t kFormatsOfPlainUnits = kPlainLinearFormats | BF_GS1_DATABAR_LIMITED | BF_NONSTANDARD_BARCODE |
+                                          BF_GS1_COMPOSITE | BF_PHARMACODE_ONE_TRACK | kAddOnFormats;
+constexpr uint64_t kScannedFormats = kFormatsOfPlainUnits | BF_GS1_DATABAR | kLinearFormatMask;
 
 constexpr uint64_t kCommonFormats = 0xFF;  // from Code 39 to UPC-A
 
@@ -155,7 +151,7 @@ bool BinUnits::SuitsZone(uint64_t format) const {
         {BFG_DOTCODE, BF_DOTCODE},
     };
     const BarcodeFormatContainer& groups = area.formats;
-    if (groups.IsFormat(BFG_LINEAR)) return (format & (kBarFormats | kTelepenFamily)) != 0;
+    if (groups.IsFormat(BFG_LINEAR)) return (format & (kFormatsOfPlainUnits | kTelepenFormats)) != 0;
     if (groups.HasAnyFormat(BFG_DATABAR)) return (format & kScannedFormats) != 0;
     if (IsPostal()) return (format & kPostalFormats) != 0;
     for (const FormatsOfGroup& entry : kMatrixGroups) {
@@ -173,7 +169,7 @@ bool BinUnits::IsCoveredByAnother(uint64_t format) const {
         {BF_GS1_DATABAR_TRUNCATED, BF_GS1_DATABAR_OMNIDIRECTIONAL},
         {BF_GS1_DATABAR_STACKED, BF_GS1_DATABAR_STACKED_OMNIDIRECTIONAL},
         {BF_CODE_39_EXTENDED, BF_CODE_39},
-        {BF_CODE_32, kCode39Family},
+        {BF_CODE_32, kCode39Formats},
         {BF_TELEPEN_NUMERIC, BF_TELEPEN},
     };
     return std::any_of(std::begin(kCovers), std::end(kCovers),
@@ -231,9 +227,9 @@ void BinUnits::SetBin(MultiThreadUnit& unit) const {
 void BinUnits::SetFormats(MultiThreadUnit& unit, uint64_t format) const {
     unit.unitFormat = unit.hints.formats = format;
     if (format == kAddOnFormats) return;
-    if (format & kCode39Family) {
+    if (format & kCode39Formats) {
         if (allowed & BF_CODE_39_EXTENDED) unit.unitFormat = BF_CODE_39_EXTENDED;
-        unit.hints.formats |= kCode39Family | BF_CODE_32;
+        unit.hints.formats |= kCode39Formats | BF_CODE_32;
     } else if (format == BF_TELEPEN) {
         unit.hints.formats |= BF_TELEPEN_NUMERIC;
     }

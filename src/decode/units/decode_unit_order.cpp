@@ -4,7 +4,7 @@
 #include <iterator>
 #include <tuple>
 
-#include "settings/barcode_format.h"
+#include "settings/format_families.h"
 
 namespace orvane::lvx {
 namespace {

@@ -9,7 +9,7 @@
 #include "oned/oned_decoder.h"
 #include "pipeline/code_area_helpers.h"
 #include "platform/base/mathutils.h"
-#include "settings/barcode_format.h"
+#include "settings/format_families.h"
 #include "settings/mode_values.h"
 
 namespace orvane::lvx {

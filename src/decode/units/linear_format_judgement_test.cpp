@@ -7,6 +7,7 @@
 
 #include "decode/units/format_evidence.h"
 #include "platform/imaging/ov_matrix_cv.h"
+#include "settings/format_families.h"
 #include "settings/format_specification.h"
 #include "testing/linear_codes.h"
 #include "testing/linear_zone.h"

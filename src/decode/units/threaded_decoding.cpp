@@ -9,6 +9,7 @@
 #include "pipeline/decode_stage_helpers.h"
 #include "platform/base/ovlog.h"
 #include "platform/base/ovtimeoutchecker.h"
+#include "settings/format_families.h"
 #include "settings/format_specification.h"
 #include "settings/mode_values.h"
 

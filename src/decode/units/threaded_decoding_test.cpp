@@ -8,6 +8,7 @@
 
 #include "deblur/grid/deblur_types.h"
 #include "decode/module_function_table.h"
+#include "settings/format_families.h"
 #include "settings/format_specification.h"
 #include "settings/mode_values.h"
 

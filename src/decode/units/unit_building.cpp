@@ -7,6 +7,7 @@
 #include "decode/units/format_evidence.h"
 #include "decode/units/linear_format_judgement.h"
 #include "platform/base/ovlog.h"
+#include "settings/format_families.h"
 #include "settings/mode_values.h"
 
 namespace orvane::lvx {

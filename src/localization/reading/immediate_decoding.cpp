@@ -15,7 +15,7 @@
 #include "pipeline/code_area_transform.h"
 #include "pipeline/decoded_barcode.h"
 #include "pipeline/region_comparison.h"
-#include "settings/barcode_format.h"
+#include "settings/format_families.h"
 #include "settings/mode_values.h"
 #include "settings/model_wrappers.h"
 

@@ -5,7 +5,7 @@
 #include <opencv2/imgproc.hpp>
 
 #include "main/lvx_barcodezoneformatdetection/classifiers/format_classifier.h"
-#include "settings/linear_format_mask.h"
+#include "settings/format_families.h"
 #include "testing/symbol_zone.h"
 
 namespace orvane::lvx {

@@ -5,7 +5,7 @@
 
 #include "pipeline/function_log.h"
 #include "platform/base/mathutils.h"
-#include "settings/linear_format_mask.h"
+#include "settings/format_families.h"
 #include "settings/mode_values.h"
 
 namespace orvane::lvx {

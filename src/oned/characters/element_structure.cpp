@@ -2,6 +2,7 @@
 
 #include "oned/characters/linear_formats.h"
 #include "oned/oned_decoder_base.h"
+#include "settings/format_families.h"
 
 namespace orvane::lvx {
 namespace {

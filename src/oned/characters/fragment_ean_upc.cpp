@@ -15,6 +15,7 @@
 #include "oned/oned_decoder_base.h"
 #include "oned/rows/run_profile_helpers.h"
 #include "platform/base/ovlog.h"
+#include "settings/format_families.h"
 
 namespace orvane::lvx {
 namespace {

@@ -4,9 +4,8 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "oned/characters/format_families.h"
 #include "oned/characters/fragment_selection.h"
-#include "settings/linear_format_mask.h"
+#include "settings/format_families.h"
 
 // What reads each linear format and when it is tried, one row a format.
 //

@@ -11,6 +11,7 @@
 #include "oned/rows/edge_view.h"
 #include "oned/rows/run_profile_helpers.h"
 #include "platform/base/mathutils.h"
+#include "settings/format_families.h"
 
 namespace orvane::lvx {
 namespace {

@@ -4,10 +4,10 @@
 #include <cstdlib>
 #include <numeric>
 
-#include "oned/characters/format_families.h"
 #include "oned/databar/databar_finders.h"
 #include "oned/oned_decoder_base.h"
 #include "oned/rows/run_profile_helpers.h"
+#include "settings/format_families.h"
 #include "settings/format_specification.h"
 
 namespace orvane::lvx {

@@ -2,15 +2,14 @@
 
 #include <algorithm>
 
+#include "settings/format_families.h"
+
 namespace orvane::lvx {
 namespace {
 
 using Points = std::vector<OVPoint_<int>>;
 
 constexpr int kCharacterElements = 8, kGuardElements = 2;
-constexpr uint64_t kStackedFormats =
-    BF_GS1_DATABAR_STACKED | BF_GS1_DATABAR_STACKED_OMNIDIRECTIONAL | BF_GS1_DATABAR_EXPANDED_STACKED;
-
 // How many elements of the symbol stand before its first finder and behind its last one.
 std::pair<int, int> CountOuterElements(const LVXOnedDecoderBase& decoder) {
     const std::vector<int>& sequence = decoder.mUnitSequence;
@@ -70,7 +69,7 @@ DataBarSides::DataBarSides(const LVXOnedDecoderBase& decoder, const LVXOnedDecod
     : left(decoder.mSource.area->GetEdges()[3]), right(decoder.mSource.area->GetEdges()[1]) {
     if (left.GetMidPoint().x > right.GetMidPoint().x) std::swap(left, right);
     const auto [before, behind] = CountOuterElements(decoder);
-    const bool isStacked = (decoder.mBarcodeFormat & kStackedFormats) != 0;
+    const bool isStacked = (decoder.mBarcodeFormat & kStackedDataBarFormats) != 0;
     Points leftEnds, rightEnds;
     for (const OVRef<LVXOnedRowDecoder>& row : rows) {
         OVPoint_<int> start, end;

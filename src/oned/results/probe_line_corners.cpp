@@ -5,12 +5,10 @@
 #include "oned/results/databar_sides.h"
 #include "oned/results/result_corners.h"
 #include "pipeline/geometry_helpers.h"
+#include "settings/format_families.h"
 
 namespace orvane::lvx {
 namespace {
-
-constexpr uint64_t kStackedFormats =
-    BF_GS1_DATABAR_STACKED | BF_GS1_DATABAR_STACKED_OMNIDIRECTIONAL | BF_GS1_DATABAR_EXPANDED_STACKED;
 
 // Finds the upper and lower end of short bars by moving the rows of the first and the last finder outward.
 class FinderRowSearch {
@@ -21,7 +19,7 @@ public:
           mSides(decoder, decoder.mRowsByPosition),
           mReversed(reversed),
           mRefine(refine),
-          mAnyFinder((decoder.mBarcodeFormat & kStackedFormats) != 0) {
+          mAnyFinder((decoder.mBarcodeFormat & kStackedDataBarFormats) != 0) {
         const OVQuadEdges& edges = mArea.GetEdges();
         const long halfHeight = std::lround(std::abs(edges[0].CalcDistanceToPoint(edges[3].GetMidPoint())));
         mFirstStep = static_cast<int>(std::lround(0.4 * halfHeight));

@@ -9,15 +9,15 @@
 #include "oned/results/result_corners.h"
 #include "oned/sequence/unit_sequence.h"
 #include "platform/base/mathutils.h"
+#include "settings/format_families.h"
 
 namespace orvane::lvx {
 namespace {
 
 uint64_t FormatOfText(const LVXOnedDecoderBase& decoder, const SequenceText& text) {
-    constexpr uint64_t kEitherCode39 = BF_CODE_39 | BF_CODE_39_EXTENDED;
     const uint64_t format = text.format;
     if (format == BF_CODE_39 && decoder.mExtendedCode39) return BF_CODE_39_EXTENDED;
-    if (format == kEitherCode39) {
+    if (format == kCode39Formats) {
         return decoder.mHints && decoder.mHints->formats == BF_CODE_39 ? BF_CODE_39 : BF_CODE_39_EXTENDED;
     }
     if (format == kAddOnFormats) return text.text.size() == 2 ? BF_TWO_DIGIT_ADD_ON : BF_FIVE_DIGIT_ADD_ON;

@@ -8,6 +8,7 @@
 
 #include "oned/rows/bar_pixels.h"
 #include "pipeline/geometry_helpers.h"
+#include "settings/format_families.h"
 
 namespace orvane::lvx {
 namespace {

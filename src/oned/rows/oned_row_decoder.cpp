@@ -5,13 +5,13 @@
 #include <cmath>
 #include <cstdlib>
 
-#include "oned/characters/format_families.h"
 #include "oned/characters/unit_list.h"
 #include "oned/oned_decoder_base.h"
 #include "oned/rows/end_records.h"
 #include "oned/rows/fine_units.h"
 #include "oned/rows/narrow_runs.h"
 #include "platform/imaging/row_runs.h"
+#include "settings/format_families.h"
 
 namespace orvane::lvx {
 namespace {

@@ -6,6 +6,7 @@
 #include "oned/characters/middle_guard.h"
 #include "oned/oned_decoder_base.h"
 #include "oned/rows/oned_row_decoder.h"
+#include "settings/format_families.h"
 
 namespace orvane::lvx {
 

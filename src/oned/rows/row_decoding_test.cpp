@@ -7,6 +7,7 @@
 #include "oned/characters/fragment_context.h"
 #include "oned/oned_decoder_base.h"
 #include "oned/rows/row_ends.h"
+#include "settings/format_families.h"
 
 namespace orvane::lvx {
 namespace {

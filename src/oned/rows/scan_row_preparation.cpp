@@ -9,6 +9,7 @@
 #include "oned/rows/row_edge_alignment.h"
 #include "oned/rows/row_ends.h"
 #include "platform/base/mathutils.h"
+#include "settings/format_families.h"
 
 namespace orvane::lvx {
 namespace {

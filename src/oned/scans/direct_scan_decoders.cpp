@@ -6,6 +6,7 @@
 #include "oned/characters/add_on_text.h"
 #include "oned/characters/linear_formats.h"
 #include "oned/oned_decoder.h"
+#include "settings/format_families.h"
 
 namespace orvane::lvx {
 namespace {
@@ -38,7 +39,7 @@ OVRef<matrixcore::Result> DecodeLines(LVXOnedDecoderBase& decoder, const ScanLin
 OVRef<matrixcore::Result> DecodeOnedScanLinesOneFormat(LVXOnedDecoderBase& decoder, const ScanLines& scanLines,
                                                        const ScanLineEnds& ends, uint64_t format, bool reversed,
                                                        OnedAttempt* attempt) {
-    decoder.ReadAs(format == (BF_CODE_39 | BF_CODE_39_EXTENDED) ? uint64_t(BF_CODE_39) : format);
+    decoder.ReadAs(format == kCode39Formats ? uint64_t(BF_CODE_39) : format);
     decoder.GetFragmentDecoder(false);
     return DecodeLines(decoder, scanLines, ends, reversed, false, attempt);
 }

@@ -5,6 +5,7 @@
 
 #include "oned/characters/fragment_context.h"
 #include "oned/oned_decoder.h"
+#include "settings/format_families.h"
 
 namespace orvane::lvx {
 namespace {

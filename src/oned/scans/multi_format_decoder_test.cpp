@@ -7,6 +7,7 @@
 #include <random>
 
 #include "oned/oned_decoder.h"
+#include "settings/format_families.h"
 #include "settings/format_specification.h"
 #include "testing/linear_codes.h"
 #include "testing/linear_zone.h"

@@ -1,5 +1,7 @@
 #include "oned/scans/scan_decoder.h"
 
+#include "settings/format_families.h"
+
 namespace orvane::lvx {
 
 const LVXIFragmentDecoder* SelectScanFragmentDecoder(uint64_t format) {

@@ -2,8 +2,8 @@
 
 #include <cstdint>
 
-#include "oned/characters/format_families.h"
 #include "oned/oned_decoder.h"
+#include "settings/format_families.h"
 
 namespace orvane::lvx {
 

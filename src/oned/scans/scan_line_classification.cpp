@@ -2,6 +2,7 @@
 
 #include "oned/oned_decoder.h"
 #include "oned/scans/multi_format_decoder.h"
+#include "settings/format_families.h"
 #include "settings/format_specification.h"
 
 namespace orvane::lvx {

@@ -7,6 +7,7 @@
 #include "oned/oned_decoder_base.h"
 #include "oned/results/result_assembly.h"
 #include "oned/rows/edge_view.h"
+#include "settings/format_families.h"
 
 namespace orvane::lvx {
 namespace {

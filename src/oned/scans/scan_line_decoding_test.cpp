@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "oned/oned_decoder.h"
+#include "settings/format_families.h"
 #include "testing/linear_codes.h"
 #include "testing/symbol_picture.h"
 

@@ -3,10 +3,10 @@
 #include <cstdlib>
 
 #include "oned/characters/character_candidates.h"
-#include "oned/characters/format_families.h"
 #include "oned/characters/text_reading.h"
 #include "oned/oned_decoder_base.h"
 #include "oned/sequence/cut_off_code.h"
+#include "settings/format_families.h"
 
 namespace orvane::lvx {
 namespace {

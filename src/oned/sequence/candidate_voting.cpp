@@ -3,11 +3,11 @@
 #include <cstdlib>
 #include <iterator>
 
-#include "oned/characters/format_families.h"
 #include "oned/characters/fragment_context.h"
 #include "oned/characters/width_scoring.h"
 #include "oned/oned_decoder.h"
 #include "platform/base/ovlog.h"
+#include "settings/format_families.h"
 
 namespace orvane::lvx {
 namespace {

@@ -4,11 +4,11 @@
 #include <iterator>
 
 #include "oned/characters/element_structure.h"
-#include "oned/characters/format_families.h"
 #include "oned/characters/fragment_context.h"
 #include "oned/oned_decoder_base.h"
 #include "oned/rows/end_records.h"
 #include "oned/rows/fine_units.h"
+#include "settings/format_families.h"
 
 namespace orvane::lvx {
 namespace {

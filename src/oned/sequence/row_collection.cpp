@@ -3,6 +3,7 @@
 #include <cstdlib>
 
 #include "oned/rows/end_records.h"
+#include "settings/format_families.h"
 
 namespace orvane::lvx {
 

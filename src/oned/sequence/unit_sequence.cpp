@@ -7,6 +7,7 @@
 #include "oned/oned_decoder_base.h"
 #include "oned/rows/end_records.h"
 #include "oned/rows/width_estimates.h"
+#include "settings/format_families.h"
 
 namespace orvane::lvx {
 namespace {

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "oned/oned_decoder.h"
+#include "settings/format_families.h"
 
 namespace orvane::lvx {
 namespace {

@@ -5,7 +5,7 @@
 
 #include "localization/shapes/bar_block_group.h"
 #include "localization/shapes/zone_locator_base.h"
-#include "settings/linear_format_mask.h"
+#include "settings/format_families.h"
 
 namespace orvane::lvx {
 

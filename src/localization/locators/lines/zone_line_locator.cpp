@@ -10,15 +10,14 @@
 #include "pipeline/function_log.h"
 #include "pipeline/localization_section_records.h"
 #include "platform/imaging/ov_image_process.h"
-#include "settings/linear_format_mask.h"
+#include "settings/format_families.h"
 #include "settings/mode_values.h"
 
 namespace orvane::lvx {
 namespace {
 
-constexpr uint64_t kBarFormats =
+constexpr uint64_t kFormatsOfBarLines =
     kLinearFormatMask | BF_GS1_DATABAR | BF_PDF417 | BF_MICRO_PDF417 | BF_GS1_COMPOSITE | BF_PHARMACODE_ONE_TRACK;
-constexpr uint64_t kPostalFormats = BF_POSTALCODE | BF_PHARMACODE_TWO_TRACK;
 
 // What meets one end of a seed, by length.
 struct EndCounts {
@@ -44,7 +43,7 @@ LVXBarcodeZoneLineLocator::LVXBarcodeZoneLineLocator(OVContourImg* contourImage,
       LVXLineSegsLocatorBase(contourImage, lineSet, status, formats),
       mWantsQr(formats & (BF_QR_CODE | BF_MICRO_QR)),
       mWantsDataMatrix(formats & BF_DATAMATRIX),
-      mWantsLinear(formats & kBarFormats),
+      mWantsLinear(formats & kFormatsOfBarLines),
       mLeastAspect(sizeSettings ? sizeSettings->minDataMatrixRatio : -1),
       mLinear(contourImage, lineSet, status, formats),
       mDataMatrix(contourImage, lineSet, status, formats),

@@ -5,7 +5,7 @@
 #include <cstdlib>
 #include <optional>
 
-#include "settings/linear_format_mask.h"
+#include "settings/format_families.h"
 
 namespace orvane::lvx {
 namespace {
@@ -16,8 +16,7 @@ constexpr int kLeastSpan = 15;  // ink must begin that far before the end of the
 constexpr float kClearPattern = 0.8f, kEvenRuns = 0.85f;
 
 constexpr uint64_t kDataBarFormats = BF_GS1_DATABAR | BF_GS1_COMPOSITE;
-constexpr uint64_t kBarFormats = kLinearFormatMask | kDataBarFormats | BF_PHARMACODE_ONE_TRACK;
-constexpr uint64_t kPostalFormats = BF_POSTALCODE;
+constexpr uint64_t kFormatsOfBarScans = kLinearFormatMask | kDataBarFormats | BF_PHARMACODE_ONE_TRACK;
 
 // Likeness of five or seven runs to the bull's-eye of an Aztec code: 1:1:7:1:1 beside its centre, 1:1:1:5:1:1:1 a row
 // on.
@@ -350,7 +349,7 @@ LVX_BarcodeZoneDirectScanLocator::LVX_BarcodeZoneDirectScanLocator(const OVRef<O
     : mImage(image) {
     if (formats & (BF_QR_CODE | BF_MICRO_QR)) mQr = MakeOVRefOfObject<LVXQRDirectScanLocator>(image);
     if (formats & BF_PDF417) mPdf417 = MakeOVRefOfObject<LVXPDF417DirectScanLocator>(image);
-    if (formats & kBarFormats) {
+    if (formats & kFormatsOfBarScans) {
         const LinearScanOptions options{(formats & (BF_PDF417 | BF_GS1_COMPOSITE)) != 0,
                                         (formats & kDataBarFormats) != 0, isOneDStacked};
         mLinear = MakeOVRefOfObject<LVX1DDirectScanLocator>(image, options);
@@ -358,7 +357,7 @@ LVX_BarcodeZoneDirectScanLocator::LVX_BarcodeZoneDirectScanLocator(const OVRef<O
     if (formats & BF_DATAMATRIX) mDataMatrix = MakeOVRefOfObject<LVXDMDirectScanLocator>(image, sizeSettings);
     if (formats & BF_AZTEC) mAztec = MakeOVRefOfObject<LVXAztecDirectScanLocator>(image);
     if (formats & BF_MAXICODE) mMaxiCode = MakeOVRefOfObject<LVXMaxicodeDirectScanLocator>(image);
-    if (image->formatMask & kPostalFormats) mPostal = MakeOVRefOfObject<LVXPostCodeDirectScanLocator>(image);
+    if (image->formatMask & BF_POSTALCODE) mPostal = MakeOVRefOfObject<LVXPostCodeDirectScanLocator>(image);
 }
 
 std::vector<LVXDirectScanLocatorBase*> LVX_BarcodeZoneDirectScanLocator::GetLocators() const {

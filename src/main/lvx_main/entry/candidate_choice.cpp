@@ -4,14 +4,13 @@
 
 #include "main/lvx_main/entry/add_on_join.h"
 #include "pipeline/decoded_barcode.h"
-#include "settings/barcode_format.h"
+#include "settings/format_families.h"
 
 namespace orvane::lvx {
 namespace {
 
 using Candidate = OVRef<LVXDecodeResultAndTransformMat>;
 using Candidates = std::vector<Candidate>;
-constexpr uint64_t kCode39Formats = BF_CODE_39 | BF_CODE_39_EXTENDED;
 constexpr size_t kLongestAddOn = 5;
 
 const std::string& TextOf(const Candidate& candidate) { return candidate->result->payload.text; }

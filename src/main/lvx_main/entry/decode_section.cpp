@@ -13,6 +13,7 @@
 #include "pipeline/localization_section_records.h"
 #include "pipeline/region_comparison.h"
 #include "platform/base/errorcodes.h"
+#include "settings/format_families.h"
 
 namespace orvane::lvx {
 namespace {

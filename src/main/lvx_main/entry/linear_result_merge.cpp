@@ -11,7 +11,7 @@
 #include "pipeline/geometry_helpers.h"
 #include "platform/imaging/ink.h"
 #include "platform/imaging/ov_transform.h"
-#include "settings/linear_format_mask.h"
+#include "settings/format_families.h"
 
 namespace orvane::lvx {
 namespace {

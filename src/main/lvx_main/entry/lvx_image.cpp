@@ -20,6 +20,7 @@
 #include "platform/imaging/regions/phase_cache.h"
 #include "platform/imaging/sections/section_processor.h"
 #include "platform/imaging/tasks/task_output.h"
+#include "settings/format_families.h"
 #include "settings/task_setting.h"
 
 namespace orvane::lvx {

@@ -8,7 +8,7 @@
 #include "pipeline/region_comparison.h"
 #include "platform/base/ovlog.h"
 #include "platform/imaging/sections/section_processor.h"
-#include "settings/barcode_format.h"
+#include "settings/format_families.h"
 #include "settings/task_setting.h"
 
 namespace orvane::lvx {

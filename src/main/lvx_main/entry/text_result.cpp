@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "settings/linear_format_mask.h"
+#include "settings/format_families.h"
 
 namespace orvane::lvx {
 namespace {

@@ -17,6 +17,7 @@ foreach(header
     src/main/lvx_main/entry/public/barcode_details.h
     src/main/lvx_main/entry/public/export_macro.h
     platform/base/errorcodes.h
+    platform/base/exported.h
     platform/base/ovobjectbase.h
     platform/imaging/image_data.h)
   get_filename_component(folder ${header} DIRECTORY)

@@ -1,10 +1,11 @@
 #pragma once
 
+#include "platform/base/exported.h"
 #include "platform/base/ovlinesegment.h"
 #include "platform/base/ovpoint.h"
 
 // Lines beyond the ends of their segments.
-namespace orvane __attribute__((visibility("default"))) {
+namespace ORVANE_EXPORTED orvane {
 
 // Where lines through a and b cross; false for parallel ones.
 bool CrossLines(const OVPoint_<double>& a, const OVPoint_<double>& directionOfA, const OVPoint_<double>& b,

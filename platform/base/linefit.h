@@ -2,9 +2,10 @@
 
 #include <cmath>
 
+#include "platform/base/exported.h"
 #include "platform/base/ovpoint.h"
 
-namespace orvane __attribute__((visibility("default"))) {
+namespace ORVANE_EXPORTED orvane {
 // The line with the least squares of its distances to the added points: steep lines fit as well as flat ones.
 class LineFit {
 public:

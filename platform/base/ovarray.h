@@ -5,10 +5,11 @@
 #include <memory>
 #include <vector>
 
+#include "platform/base/exported.h"
 #include "platform/base/ovobjectbase.h"
 #include "platform/base/ovref.h"
 
-namespace orvane __attribute__((visibility("default"))) {
+namespace ORVANE_EXPORTED orvane {
 // A block of fixed size whose elements never move; not copyable.
 template <class T>
 class OVArray : public OVObjectBase {
@@ -56,4 +57,4 @@ private:
     OVRef<Array<T>> mArray;
 };
 
-}
+}  // namespace orvane

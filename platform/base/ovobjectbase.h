@@ -2,7 +2,9 @@
 
 #include <atomic>
 
-namespace orvane __attribute__((visibility("default"))) {
+#include "platform/base/exported.h"
+
+namespace ORVANE_EXPORTED orvane {
 // Base of everything that is held by reference and dies with its last holder.
 class OVObjectBase {
 public:
@@ -45,4 +47,4 @@ private:
     int mRefCount = 0;
 };
 
-}
+}  // namespace orvane

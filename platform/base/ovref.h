@@ -4,7 +4,12 @@
 #include <type_traits>
 #include <utility>
 
-namespace orvane __attribute__((visibility("default"))) {
+#include "platform/base/exported.h"
+
+namespace ORVANE_EXPORTED orvane {
+template <class U, class T>
+concept PointingLike = std::is_convertible_v<U*, T*>;
+
 // Holds a counted object: retains it on copy, releases it on reset and destruction.
 template <class T>
 class OVRef {
@@ -14,8 +19,10 @@ public:
     explicit OVRef(T* object) noexcept : mObject(object) { Retain(); }
     OVRef(const OVRef& other) noexcept : mObject(other.mObject) { Retain(); }
     OVRef(OVRef&& other) noexcept : mObject(std::exchange(other.mObject, nullptr)) {}
-    template <class U> requires std::is_convertible_v<U*, T*>
-    OVRef(const OVRef<U>& other) noexcept : mObject(other.get()) { Retain(); }
+    template <PointingLike<T> U>
+    OVRef(const OVRef<U>& other) noexcept : mObject(other.get()) {
+        Retain();
+    }
     ~OVRef() { Reset(); }
 
     // Each retains the new object before it lets go of the old one, which may own the new one.
@@ -61,4 +68,4 @@ OVRef<U> OVRefCast(const OVRef<T>& ref) {
     return OVRef<U>(dynamic_cast<U*>(ref.get()));
 }
 
-}
+}  // namespace orvane

@@ -4,9 +4,10 @@
 #include <array>
 #include <optional>
 
+#include "platform/base/exported.h"
 #include "platform/base/ovpoint.h"
 
-namespace orvane __attribute__((visibility("default"))) {
+namespace ORVANE_EXPORTED orvane {
 // A 3 x 3 matrix that maps points of the plane. A plain value; `b * a` maps by a first.
 class Transform {
 public:

@@ -3,6 +3,7 @@
 #include <optional>
 #include <vector>
 
+#include "platform/base/exported.h"
 #include "platform/base/ovquad.h"
 #include "platform/base/ovref.h"
 #include "platform/imaging/code_conn_block.h"
@@ -10,7 +11,7 @@
 #include "platform/imaging/spatial_index_of_polygons.h"
 
 // Contours as bars of linear codes and columns of stacked ones.
-namespace orvane __attribute__((visibility("default"))) {
+namespace ORVANE_EXPORTED orvane {
 
 int TurnBetween(int firstDegrees, int secondDegrees);  // of two directions without sense, 0 to 90
 

@@ -4,10 +4,11 @@
 #include <cstdint>
 #include <opencv2/core.hpp>
 
+#include "platform/base/exported.h"
 #include "platform/imaging/ov_matrix.h"
 
 // What the binarisers of this folder share.
-namespace orvane __attribute__((visibility("default"))) {
+namespace ORVANE_EXPORTED orvane {
 cv::Mat ToGrey(const OVMatrix& image);  // the same pixels when there is one channel; empty when it has no grey form
 cv::Mat GetBlockMean(const cv::Mat& grey, int blockWidth, int blockHeight);  // sides as asked for, rounded means
 

@@ -1,9 +1,10 @@
 #pragma once
 
+#include "platform/base/exported.h"
 #include "platform/base/ovlinesegment.h"
 #include "platform/imaging/ov_matrix.h"
 
-namespace orvane __attribute__((visibility("default"))) {
+namespace ORVANE_EXPORTED orvane {
 
 // How far a stretch may be off the border, in modules: all of it, and its far end.
 struct BorderDoubt {

@@ -2,10 +2,11 @@
 
 #include <vector>
 
+#include "platform/base/exported.h"
 #include "platform/imaging/contour_image.h"
 #include "platform/imaging/contour_line.h"
 
-namespace orvane __attribute__((visibility("default"))) {
+namespace ORVANE_EXPORTED orvane {
 
 struct ContourLineLimits {
     int leastContourPoints = 8;

@@ -3,11 +3,12 @@
 #include <cstdint>
 #include <vector>
 
+#include "platform/base/exported.h"
 #include "platform/imaging/contour_shape.h"
 #include "platform/imaging/contour_tracer.h"
 #include "platform/imaging/ov_matrix.h"
 
-namespace orvane __attribute__((visibility("default"))) {
+namespace ORVANE_EXPORTED orvane {
 
 // What the contours of one image are judged by.
 struct ContourScene {

@@ -5,10 +5,11 @@
 #include <memory>
 #include <vector>
 
+#include "platform/base/exported.h"
 #include "platform/imaging/contour.h"
 #include "platform/imaging/ov_matrix.h"
 
-namespace orvane __attribute__((visibility("default"))) {
+namespace ORVANE_EXPORTED orvane {
 
 // What following a border tells beside its points.
 struct TracedBorder {

@@ -2,12 +2,13 @@
 
 #include <vector>
 
+#include "platform/base/exported.h"
 #include "platform/imaging/code_conn_block.h"
 #include "platform/imaging/contour_scene.h"
 #include "platform/imaging/finder_square.h"
 
 // Nested contours as finder patterns.
-namespace orvane __attribute__((visibility("default"))) {
+namespace ORVANE_EXPORTED orvane {
 
 class FinderBlockSearch {
 public:

@@ -3,10 +3,11 @@
 #include <array>
 #include <optional>
 
+#include "platform/base/exported.h"
 #include "platform/imaging/code_conn_block.h"
 #include "platform/imaging/contour_scene.h"
 
-namespace orvane __attribute__((visibility("default"))) {
+namespace ORVANE_EXPORTED orvane {
 
 // A square of a finder pattern as a camera sees it: with the corners of its least rectangle, or, where it leans too
 // much for one, with those between its own four sides.

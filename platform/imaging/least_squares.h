@@ -3,7 +3,9 @@
 #include <span>
 #include <vector>
 
-namespace orvane __attribute__((visibility("default"))) {
+#include "platform/base/exported.h"
+
+namespace ORVANE_EXPORTED orvane {
 // Unknowns that fit many linear equations best.
 class LeastSquares {
 public:

@@ -4,9 +4,10 @@
 #include <cstdio>
 #include <memory>
 
+#include "platform/base/exported.h"
 #include "platform/imaging/files/image_page.h"
 
-namespace orvane __attribute__((visibility("default"))) {
+namespace ORVANE_EXPORTED orvane {
 struct CloseFile {
     void operator()(std::FILE* file) const { std::fclose(file); }
 };

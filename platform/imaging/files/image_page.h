@@ -5,9 +5,10 @@
 #include <cstdint>
 #include <memory>
 
+#include "platform/base/exported.h"
 #include "platform/imaging/ov_matrix.h"
 
-namespace orvane __attribute__((visibility("default"))) {
+namespace ORVANE_EXPORTED orvane {
 struct PaletteColour {
     uint8_t blue, green, red, reserved;
 };

@@ -7,9 +7,10 @@
 #include <vector>
 
 #include "platform/base/errorcodes.h"
+#include "platform/base/exported.h"
 #include "platform/imaging/parameters/parameter_field.h"
 
-namespace orvane __attribute__((visibility("default"))) {
+namespace ORVANE_EXPORTED orvane {
 
 inline bool IsSettingFailure(int code) { return code != EC_OK && code != EC_WARNING; }
 

@@ -4,9 +4,10 @@
 #include <string>
 #include <utility>
 
+#include "platform/base/exported.h"
 #include "platform/imaging/parameters/parameter_field.h"
 
-namespace orvane __attribute__((visibility("default"))) {
+namespace ORVANE_EXPORTED orvane {
 
 // Names of a template stand for numbers; they are compared without regard to ASCII case, blanks around them don't
 // count.

@@ -2,7 +2,9 @@
 
 #include <cstdint>
 
-namespace orvane __attribute__((visibility("default"))) {
+#include "platform/base/exported.h"
+
+namespace ORVANE_EXPORTED orvane {
 
 // The most-used barcode settings of a task as a flat record that applications fill. In the mode arrays -1 holds no
 // mode.

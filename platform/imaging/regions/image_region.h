@@ -1,8 +1,9 @@
 #pragma once
 
+#include "platform/base/exported.h"
 #include "platform/imaging/regions/region_object.h"
 
-namespace orvane __attribute__((visibility("default"))) {
+namespace ORVANE_EXPORTED orvane {
 
 // A part of the page to search: the page itself, a target region or a predetected block. It is its own public face.
 class OVImageRegion : public CRegionObjectElement, public OVRegionObject {

@@ -2,7 +2,9 @@
 
 #include <string>
 
-namespace orvane __attribute__((visibility("default"))) {
+#include "platform/base/exported.h"
+
+namespace ORVANE_EXPORTED orvane {
 
 // A text that no other object of the process has.
 std::string MakeUniqueId(const char* kind);

@@ -3,7 +3,6 @@
 #include <map>
 #include <vector>
 
-
 namespace orvane::lvx {
 
 // Dots of one grid column that crosses scan lines: place on each line that shows one. A line holds at most every other

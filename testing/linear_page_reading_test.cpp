@@ -675,6 +675,16 @@ TEST(LinearPageReading, GoodsCodesAreReadWhateverTheirBarsLookLike) {
     }
 }
 
+// The middle of these has the widths of such a symbol, check character and all.
+TEST(LinearPageReading, NoDataBarLimitedStandsInsideAnotherCode) {
+    PageReader reader(MakeSettingsFor({"BF_GS1_DATABAR_LIMITED"}));
+    for (const SymbolRequest& request :
+         {SymbolRequest{"13", "203619044215", {}}, SymbolRequest{"34", "18659261328", {}}}) {
+        std::mt19937 random(1);
+        EXPECT_TRUE(reader.Read(MakePicture(DrawSymbol(request), {}, random).image).empty()) << request.data;
+    }
+}
+
 // Bars and spaces of one width, of many widths, and a fence of few thick ones.
 TEST(LinearPageReading, StripesAreNoBarcode) {
     std::mt19937 random(TestSeed(1));

@@ -34,23 +34,26 @@ struct DataBarCase {
 
 const std::string kNumber = "0950110153001", kNumberText = "09501101530010";
 
-OVRef<matrixcore::Result> DecodeZone(testing::LinearZone& zone, uint64_t formats, int includeImpliedIdentifier = 0) {
-    LVX_BarcodeFormatSpecification specification;
-    specification.includeImpliedAI01 = includeImpliedIdentifier;
-    const std::vector<LVX_BarcodeFormatSpecification*> specifications{&specification};
+// The implied identifier is asked for with codes of these formats.
+OVRef<matrixcore::Result> DecodeZone(testing::LinearZone& zone, uint64_t formats, uint64_t withIdentifier = 0) {
+    LVX_BarcodeFormatSpecification specification, others;
+    specification.SetBarcodeFormatIds(withIdentifier);
+    specification.includeImpliedAI01 = 1;
+    std::vector<LVX_BarcodeFormatSpecification*> specifications{&others};
+    if (withIdentifier) specifications.insert(specifications.begin(), &specification);
     DecodeHints hints;
     hints.formats = formats;
-    hints.specification = &specification;
+    hints.specification = specifications.front();
     CodeAreaGroupInfo progress;
     LinearRelay relay;
     return DecodeLinear({&zone.area, zone.binary.get(), &specifications, &hints}, progress, relay);
 }
 
 OVRef<matrixcore::Result> Decode(const DataBarCase& c, const testing::Look& look, std::mt19937& random,
-                                 int includeImpliedIdentifier = 0) {
+                                 uint64_t withIdentifier = 0) {
     testing::LinearZone zone(
         testing::MakePicture(testing::DrawSymbol({c.symbology, c.data, c.options}, c.height), look, random));
-    return DecodeZone(zone, c.format, includeImpliedIdentifier);
+    return DecodeZone(zone, c.format, withIdentifier);
 }
 
 TEST(DataBarDecoding, CornersFollowTheBarsInAnAreaWithAnEdgeAskew) {
@@ -134,10 +137,25 @@ TEST(DataBarDecoding, ZonesGiveTextAndFormat) {
 
 TEST(DataBarDecoding, TheIdentifierIsAddedOnRequest) {
     std::mt19937 random(1);
-    const DataBarCase code{BF_GS1_DATABAR_OMNIDIRECTIONAL, "29", kNumber, 33, {}};
-    const OVRef<matrixcore::Result> result = Decode(code, {}, random, 1);
-    ASSERT_TRUE(result);
-    EXPECT_EQ(result->text, "01" + kNumberText);
+    const DataBarCase full{BF_GS1_DATABAR_OMNIDIRECTIONAL, "29", kNumber, 33, {}};
+    const DataBarCase truncated{BF_GS1_DATABAR_OMNIDIRECTIONAL, "29", kNumber, 13, {}};
+    const DataBarCase stacked{BF_GS1_DATABAR_STACKED_OMNIDIRECTIONAL, "79", kNumber, 26, {}};
+    struct Case {
+        const char* name;
+        const DataBarCase& code;
+        uint64_t withIdentifier;
+        std::string text;
+    };
+    for (const Case& c : std::vector<Case>{
+             {"full", full, BF_GS1_DATABAR_OMNIDIRECTIONAL, "01" + kNumberText},
+             {"truncated", truncated, BF_GS1_DATABAR_TRUNCATED, "01" + kNumberText},
+             {"stacked", stacked, BF_GS1_DATABAR_STACKED, "01" + kNumberText},
+             {"full, asked for with truncated ones", full, BF_GS1_DATABAR_TRUNCATED, kNumberText},
+         }) {
+        const OVRef<matrixcore::Result> result = Decode(c.code, {}, random, c.withIdentifier);
+        ASSERT_TRUE(result) << c.name;
+        EXPECT_EQ(result->text, c.text) << c.name;
+    }
 }
 
 // Module counts of the drawn rows, from the first bar on.

@@ -164,9 +164,15 @@ void SetCharacter(OnedUnit& unit, const int* modules, int elements, int value, i
     unit.mKind = OUK_CHARACTER;
 }
 
-void AddImpliedIdentifier(const LVXOnedDecoderBase& decoder, std::string& text) {
-    const LVX_BarcodeFormatSpecification* specification = decoder.GetFormatSpecification();
+void SetImpliedIdentifier(const LVX_BarcodeFormatSpecification* specification, std::string& text) {
+    constexpr size_t kNumberDigits = 14;
+    text.erase(0, text.size() - std::min(kNumberDigits, text.size()));
     if (specification && specification->includeImpliedAI01 >= 1) text.insert(0, "01");
+}
+
+void TakeFlatFormat(const LVXOnedDecoderBase& decoder, uint64_t flatFormat, SequenceText& text) {
+    text.format = flatFormat;
+    SetImpliedIdentifier(decoder.FindFormatSpecification(flatFormat), text.text);
 }
 
 bool LVXDatabarFragmentDecoder::FindEndPatternUnits(OnedFragmentContext& context, int firstElement, int lastElement,

@@ -3,6 +3,7 @@
 #include <cstdint>
 
 #include "oned/characters/fragment_decoder.h"
+#include "settings/settings_forward.h"
 
 namespace orvane::lvx {
 
@@ -13,8 +14,12 @@ const LVXDatabarFragmentDecoder& GetDataBarOmnidirectionalFragment();
 const LVXDatabarFragmentDecoder& GetDataBarLimitedFragment();
 const LVXDatabarFragmentDecoder& GetDataBarExpandedFragment();
 
-// Application identifier of a trade item number before the text, where the settings want it.
-void AddImpliedIdentifier(const LVXOnedDecoderBase& decoder, std::string& text);
+// Application identifier before the text, a trade item number, where the settings want it, and none where they don't.
+void SetImpliedIdentifier(const LVX_BarcodeFormatSpecification* specification, std::string& text);
+
+// Only the height tells truncated and stacked codes from full ones: their text is known by then, and other settings may
+// hold for them.
+void TakeFlatFormat(const LVXOnedDecoderBase& decoder, uint64_t flatFormat, SequenceText& text);
 
 // Makes the unit a character that can be read in one way only.
 void SetCharacter(OnedUnit& unit, const int* modules, int elements, int value, int auxValue, int score);

@@ -188,7 +188,7 @@ public:
                               values[RIGHT_OUTER] * kInnerValues + values[RIGHT_INNER];
         flag = value >= kLinked;
         text = MakeGtin14(value);
-        AddImpliedIdentifier(*decoder, text);
+        SetImpliedIdentifier(decoder->GetFormatSpecification(), text);
         rawText = text;
         meanScore = score;
         CollectModules(*decoder, moduleCounts);

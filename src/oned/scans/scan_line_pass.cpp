@@ -2,6 +2,7 @@
 #include <cstdlib>
 
 #include "oned/characters/score_adjustment.h"
+#include "oned/databar/databar_fragment_base.h"
 #include "oned/oned_decoder.h"
 #include "oned/results/result_assembly.h"
 #include "oned/sequence/row_collection.h"
@@ -136,7 +137,7 @@ OVRef<matrixcore::Result> LVXOnedDecoder::DecodeRows(bool reverse, OnedAttempt* 
     if (mSource.area) {
         LocateResultCorners(corners, static_cast<int>(text.moduleCounts.size()), reverse, text.flag);
         if (text.format == BF_GS1_DATABAR_OMNIDIRECTIONAL && IsTruncated(corners)) {
-            text.format = BF_GS1_DATABAR_TRUNCATED;
+            TakeFlatFormat(*this, BF_GS1_DATABAR_TRUNCATED, text);
         }
     }
     OVRef<matrixcore::Result> result = MakeLinearResult(*this, text, MakeShape(*this, corners, reverse));

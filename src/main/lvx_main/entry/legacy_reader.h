@@ -20,7 +20,7 @@ public:
     CBarcodeReader& operator=(const CBarcodeReader&) = delete;
     static const char* GetVersion();
 
-    // The message is written when the file can't be read.
+    // The message tells what is wrong in the file, or has no effect.
     int InitRuntimeSettingsWithFile(const char* fileName, ConflictMode mode, char* const message, int messageLength);
 
     // A null or empty template name stands for the first template of the settings. The results take the place of those
@@ -33,7 +33,8 @@ public:
     int GetAllTextResults(tagTextResultArray** results) const;
     static void FreeTextResults(tagTextResultArray** results);
 
-    // These do nothing; they are here for applications that link to them.
+    // These are here for applications that link to them. The first four answer an error and drop the results, the
+    // others do nothing.
     int DecodeBase64String(const char* text, const char* templateName);
     int DecodeDIB(void* const dib, const char* templateName);
     int DecodeFileInMemory(const unsigned char* bytes, int length, const char* templateName);

@@ -14,10 +14,10 @@ struct tagLocalizationRecord {
     uint64_t format;         // BF_ONED for each of its formats
     const char* formatName;  // static text
     uint64_t reserved64;
-    int x1, y1, x2, y2, x3, y3, x4, y4;
-    int angle;       // degrees
-    int moduleSize;  // pixels
-    int pageNumber;  // from 0
+    int x1, y1, x2, y2, x3, y3, x4, y4;  // corners as printed: top left, top right, bottom right, bottom left
+    int angle;                           // degrees
+    int moduleSize;                      // pixels
+    int pageNumber;                      // from 0
     char* regionName;
     char* docName;
     int reservedInt;
@@ -49,7 +49,7 @@ struct tagExtendedRecord {
 
 struct tagTextResult {
     uint64_t format;
-    const char* formatName;  // static text
+    const char* formatName;  // static text, by which applications tell the format: "QR_CODE"
     uint64_t reserved64;
     char* text;
     unsigned char* bytes;  // one NUL more than their length

@@ -14,7 +14,7 @@ namespace {
 
 constexpr int kCornerValues = 8, kRegionValues = kCornerValues + 1;  // and the region's own confidence
 constexpr float kLargestOverlap = 0.45f;
-constexpr int kPaper = 255;
+constexpr int kWhite = 255;
 
 // planes x rows x columns of floats as the network's input, without a copy
 cv::Mat MakeInput(const float* data, int planes, int rows, int columns) {
@@ -141,7 +141,7 @@ bool OV_CTCModel::RunCTCInference(const OVMatrix& image, bool validRatio, Head& 
     const bool isMade = GuardCv([&] {
         cv::Mat scaled;
         cv::resize(AsMat(image), scaled, cv::Size(image.GetCols(), height), 0, 0, cv::INTER_LINEAR);
-        cv::Mat framed(height, width > 0 ? width : scaled.cols, CV_8U, cv::Scalar(kPaper));
+        cv::Mat framed(height, width > 0 ? width : scaled.cols, CV_8U, cv::Scalar(kWhite));
         const cv::Rect common(0, 0, std::min(scaled.cols, framed.cols), height);
         scaled(common).copyTo(framed(common));
         framed.convertTo(input, CV_32F, 1.0 / 255);
@@ -161,7 +161,7 @@ OV_DNNModle::NormalizedInput OV_DNNModle::GetNormalizedInputImg(const OVMatrix& 
     const int width = config->GetInputWidth(), height = config->GetInputHeight();
     const float scale = std::min({1.0f, static_cast<float>(width) / static_cast<float>(image.GetCols()),
                                   static_cast<float>(height) / static_cast<float>(image.GetRows())});
-    cv::Mat framed(height, width, AsMat(image).type(), cv::Scalar::all(kPaper));
+    cv::Mat framed(height, width, AsMat(image).type(), cv::Scalar::all(kWhite));
     const cv::Size size(std::clamp(static_cast<int>(std::lround(scale * image.GetCols())), 1, width),
                         std::clamp(static_cast<int>(std::lround(scale * image.GetRows())), 1, height));
     const cv::Rect place({(width - size.width) / 2, (height - size.height) / 2}, size);

@@ -156,14 +156,14 @@ cv::Mat DrawBlockOfText(std::mt19937& random) {
 
 // Cut out as closely as a locator does.
 cv::Mat DrawLetters(int count, int height, std::mt19937& random) {
-    constexpr int kInk = 30, kPaper = 235;
+    constexpr int kInkGrey = 30, kPaperGrey = 235;
     std::string text(count, ' ');
     const char first = random() % 2 == 0 ? 'A' : 'a';
     for (char& c : text) c = static_cast<char>(first + random() % 26);
-    cv::Mat page(4 * height, (count + 2) * 2 * height, CV_8U, cv::Scalar(kPaper));
-    cv::putText(page, text, {height, 2 * height}, cv::FONT_HERSHEY_SIMPLEX, height / 22.0, kInk,
+    cv::Mat page(4 * height, (count + 2) * 2 * height, CV_8U, cv::Scalar(kPaperGrey));
+    cv::putText(page, text, {height, 2 * height}, cv::FONT_HERSHEY_SIMPLEX, height / 22.0, kInkGrey,
                 std::max(1, height / 10), cv::LINE_AA);
-    return page(cv::boundingRect(page < (kInk + kPaper) / 2)).clone();
+    return page(cv::boundingRect(page < (kInkGrey + kPaperGrey) / 2)).clone();
 }
 
 cv::Mat DrawTexture(std::mt19937& random) {

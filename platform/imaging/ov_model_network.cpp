@@ -7,6 +7,7 @@
 #include <cstring>
 
 #include "platform/base/ovlog.h"
+#include "platform/base/point_bounds.h"
 #include "platform/imaging/ov_matrix_cv.h"
 
 namespace orvane {
@@ -27,11 +28,8 @@ bool HasSizes(const cv::Mat& output, std::initializer_list<int> sizes) {
 }
 
 cv::Rect2f GetBounds(const ModelRegion& region) {
-    const auto [left, right] =
-        std::minmax({region.corners[0].x, region.corners[1].x, region.corners[2].x, region.corners[3].x});
-    const auto [top, bottom] =
-        std::minmax({region.corners[0].y, region.corners[1].y, region.corners[2].y, region.corners[3].y});
-    return {left, top, right - left, bottom - top};
+    const PointBounds<float> box(region.corners);
+    return {box.left, box.top, box.Width(), box.Height()};
 }
 
 float CalcOverlap(const ModelRegion& a, const ModelRegion& b) {

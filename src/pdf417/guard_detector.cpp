@@ -354,7 +354,7 @@ private:
 };
 
 OVRect_<int> CalcSearchArea(const OVMatrix& image, const orvane::OV_Quad& codeArea) {
-    const orvane::lvx::PointBounds<int> box(codeArea.GetVertices());
+    const orvane::PointBounds<int> box(codeArea.GetVertices());
     const int x = std::clamp(box.left, 0, image.GetCols() - 1), y = std::clamp(box.top, 0, image.GetRows() - 1);
     return {x, y, std::clamp(box.right, x, image.GetCols() - 1) - x + 1,
             std::clamp(box.bottom, y, image.GetRows() - 1) - y + 1};

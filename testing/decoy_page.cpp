@@ -1,4 +1,4 @@
-#include "testing/lure_page.h"
+#include "testing/decoy_page.h"
 
 #include <algorithm>
 #include <opencv2/imgproc.hpp>
@@ -199,8 +199,8 @@ cv::Mat DrawMosaic(cv::Size size, std::mt19937& random) {
 
 }  // namespace
 
-const std::vector<LurePage>& GetLurePages() {
-    static const std::vector<LurePage> pages{
+const std::vector<DecoyPage>& GetDecoyPages() {
+    static const std::vector<DecoyPage> pages{
         {"text", DrawText},
         {"table", DrawTable},
         {"line art", DrawLineArt},
@@ -213,10 +213,10 @@ const std::vector<LurePage>& GetLurePages() {
     return pages;
 }
 
-cv::Mat DrawLurePage(const LurePage& lure, cv::Size size, std::mt19937& random) {
+cv::Mat DrawDecoyPage(const DecoyPage& decoy, cv::Size size, std::mt19937& random) {
     constexpr int kMostNoise = 5;
     cv::Mat page;
-    lure.draw(size, random).convertTo(page, CV_16S);
+    decoy.draw(size, random).convertTo(page, CV_16S);
     cv::GaussianBlur(page, page, {}, PickReal(random, 0.3, 1.3));
     cv::Mat noise(size, CV_16S);
     cv::RNG(random()).fill(noise, cv::RNG::NORMAL, 0, Pick(random, 0, kMostNoise));

@@ -11,7 +11,7 @@
 namespace orvane::testing {
 namespace {
 
-constexpr int kPaper = 235, kInk = 30, kModuleOnLabel = 8;
+constexpr int kPaperGrey = 235, kInkGrey = 30, kModuleOnLabel = 8;
 
 double Pick(std::mt19937& random, double least, double most) {
     return std::uniform_real_distribution(least, most)(random);
@@ -23,11 +23,11 @@ cv::Mat DrawLabel(const cv::Mat& modules, cv::Rect& code) {
     cv::Mat drawn;
     cv::resize(modules, drawn, {}, kModuleOnLabel, kModuleOnLabel, cv::INTER_NEAREST);
     code = {{kMargin, kMargin}, drawn.size()};
-    cv::Mat label(drawn.rows + 2 * kMargin + 3 * kLine, drawn.cols + 2 * kMargin, CV_8U, cv::Scalar(kPaper));
-    drawn.convertTo(label(code), CV_8U, (kPaper - kInk) / 255.0, kInk);
+    cv::Mat label(drawn.rows + 2 * kMargin + 3 * kLine, drawn.cols + 2 * kMargin, CV_8U, cv::Scalar(kPaperGrey));
+    drawn.convertTo(label(code), CV_8U, (kPaperGrey - kInkGrey) / 255.0, kInkGrey);
     for (int line = 1; line <= 3; ++line) {
         cv::putText(label, "Batch 0815 - keep dry and cool", {kMargin, code.br().y + kMargin / 2 + line * kLine},
-                    cv::FONT_HERSHEY_SIMPLEX, kLine / 50.0, kInk, 2, cv::LINE_AA);
+                    cv::FONT_HERSHEY_SIMPLEX, kLine / 50.0, kInkGrey, 2, cv::LINE_AA);
     }
     return label;
 }

@@ -61,7 +61,7 @@ public:
     PageDrawer(int width, int height, int paper = 235);
     // The symbol's centre lands on `centre`.
     Corners Add(const DrawnSymbol& symbol, const Look& look, cv::Point2f centre, std::mt19937& random);
-    void AddTextBlock(cv::Rect area, int lineHeight, std::mt19937& random);  // lure: lines of print
+    void AddTextBlock(cv::Rect area, int lineHeight, std::mt19937& random);  // decoy: lines of print
     cv::Mat Finish(double blurSigma, double lightFallOff, double noiseSigma, std::mt19937& random) const;
 
 private:

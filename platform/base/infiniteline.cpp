@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <numbers>
 
+#include "platform/base/angles.h"
 
 namespace orvane {
 namespace {
@@ -25,7 +25,7 @@ bool ClipAxis(double through, double direction, double last, double& from, doubl
 int RoundArcTangent(double slope) {
     static const std::array<double, 45> kLimits = [] {  // between one degree and the next
         std::array<double, 45> limits;
-        for (int i = 0; i < 45; ++i) limits[i] = std::tan((i + 0.5) * std::numbers::pi / 180);
+        for (int i = 0; i < 45; ++i) limits[i] = std::tan(ToRadians(i + 0.5));
         return limits;
     }();
     int degrees = static_cast<int>(slope * (60.6 - 15.6 * slope));  // a degree too small at most

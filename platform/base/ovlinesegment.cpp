@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
-#include <numbers>
 
+#include "platform/base/angles.h"
 #include "platform/base/infiniteline.h"
 #include "platform/base/mathutils.h"
 
@@ -29,7 +29,7 @@ Vector UnitAt(double degrees) {
     if (turn == 90) return {0, 1};
     if (turn == -90) return {0, -1};
     if (std::abs(turn) == 180) return {-1, 0};
-    const double radians = turn * std::numbers::pi / 180;
+    const double radians = ToRadians(turn);
     return {std::cos(radians), std::sin(radians)};
 }
 

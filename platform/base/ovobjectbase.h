@@ -17,7 +17,7 @@ public:
         mRefCount.fetch_add(1, std::memory_order_relaxed);
         return this;
     }
-    // The last holder's release deletes the object, as does a release by nobody.
+    // Deletes the object when nobody holds it any more; also one that nobody ever held.
     void release() noexcept {
         if (mRefCount.fetch_sub(1, std::memory_order_acq_rel) <= 1) delete this;
     }

@@ -5,6 +5,7 @@
 
 #include "platform/base/hash.h"
 #include "platform/base/infiniteline.h"
+#include "platform/base/point_bounds.h"
 
 namespace orvane {
 namespace {
@@ -74,12 +75,11 @@ struct CellRange {
     std::int64_t firstRow, lastRow, firstColumn, lastColumn;
 
     CellRange(const OVQuadPoints& v, int exponent, int width, int height) {
-        const auto [left, right] = std::minmax({v[0].x, v[1].x, v[2].x, v[3].x});
-        const auto [top, bottom] = std::minmax({v[0].y, v[1].y, v[2].y, v[3].y});
-        firstRow = top >> exponent;
-        lastRow = bottom >> exponent;
-        firstColumn = left >> exponent;
-        lastColumn = right >> exponent;
+        const PointBounds<int> box(v);
+        firstRow = box.top >> exponent;
+        lastRow = box.bottom >> exponent;
+        firstColumn = box.left >> exponent;
+        lastColumn = box.right >> exponent;
         if (height >= 0) Clip(firstRow, lastRow, height, exponent);
         if (width >= 0) Clip(firstColumn, lastColumn, width, exponent);
     }
@@ -224,10 +224,10 @@ OVPoint_<int> OV_Quad::CalcPointFromRelativeCoord(double u, double v) const {
 
 int OV_Quad::CalcPointPositionRelation(const OVPoint_<int>& point, int tolerance) const {
     const OVQuadPoints& v = mVertices;
-    const auto [left, right] = std::minmax({v[0].x, v[1].x, v[2].x, v[3].x});
-    const auto [top, bottom] = std::minmax({v[0].y, v[1].y, v[2].y, v[3].y});
+    const PointBounds<int> box(v);
     const std::int64_t margin = std::max(tolerance, 0);
-    if (point.x < left - margin || point.x > right + margin || point.y < top - margin || point.y > bottom + margin) {
+    if (point.x < box.left - margin || point.x > box.right + margin || point.y < box.top - margin ||
+        point.y > box.bottom + margin) {
         return QPR_OUTSIDE;
     }
 

@@ -3,7 +3,8 @@
 #include <algorithm>
 #include <climits>
 #include <cmath>
-#include <numbers>
+
+#include "platform/base/angles.h"
 
 namespace orvane {
 
@@ -12,7 +13,7 @@ OVRotatedRect::OVRotatedRect(float x, float y, float w, float h, float degrees)
 
 OVRotatedRect::OVRotatedRect(const OVQuadPoints& points, int degrees) {
     if (degrees == INT_MIN) degrees = 0;  // an angle that was never set
-    const double radians = degrees % 360 * std::numbers::pi / 180;
+    const double radians = ToRadians(degrees % 360);
     const double cosine = std::cos(radians), sine = std::sin(radians);
     double along[4], across[4];
     for (int i = 0; i < 4; ++i) {

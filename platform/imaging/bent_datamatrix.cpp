@@ -4,6 +4,8 @@
 #include <cmath>
 #include <opencv2/imgproc.hpp>
 
+#include "platform/imaging/ink.h"
+
 namespace orvane {
 namespace {
 
@@ -62,7 +64,7 @@ std::vector<BentSide> FindBentSides(const std::vector<RealPoint>& polygon) {
 
 bool IsInk(const OVMatrix& binary, const RealPoint& p) {
     const OVPoint_<int> pixel = Rounded(p);
-    return binary.isValidPoint(pixel) && binary.ptr(pixel.y)[pixel.x] == 255;
+    return binary.isValidPoint(pixel) && binary.ptr(pixel.y)[pixel.x] == kInk;
 }
 
 double MeasureWidth(const OVMatrix& binary, std::initializer_list<const BentSide*> sides) {

@@ -5,6 +5,7 @@
 #include <opencv2/core.hpp>
 
 #include "platform/base/exported.h"
+#include "platform/imaging/ink.h"
 #include "platform/imaging/ov_matrix.h"
 
 // What the binarisers of this folder share.
@@ -18,13 +19,13 @@ inline void MarkDarkerThanMean(const uint8_t* grey, const uint8_t* mean, int wid
         const uint8_t limit = static_cast<uint8_t>(std::min(compensation, 255));
         for (int x = 0; x < width; ++x) {
             const uint8_t darker = std::max(mean[x], grey[x]) - grey[x];
-            ink[x] = darker > limit ? 255 : 0;
+            ink[x] = darker > limit ? kInk : kPaper;
         }
     } else {
         const uint8_t limit = static_cast<uint8_t>(std::min(-compensation, 255));
         for (int x = 0; x < width; ++x) {
             const uint8_t lighter = std::max(mean[x], grey[x]) - mean[x];
-            ink[x] = lighter < limit ? 255 : 0;
+            ink[x] = lighter < limit ? kInk : kPaper;
         }
     }
 }

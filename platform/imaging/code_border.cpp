@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "platform/base/infiniteline.h"
+#include "platform/imaging/ink.h"
 
 namespace orvane {
 namespace {
@@ -103,7 +104,7 @@ private:
         const double outX = mDirection.y * mTurn, outY = -mDirection.x * mTurn;
         const int x = static_cast<int>(std::lround(mOrigin.x + along * mDirection.x + out * outX));
         const int y = static_cast<int>(std::lround(mOrigin.y + along * mDirection.y + out * outY));
-        return x >= 0 && y >= 0 && x < mBinary.GetCols() && y < mBinary.GetRows() && mBinary.ptr(y)[x] == 255;
+        return x >= 0 && y >= 0 && x < mBinary.GetCols() && y < mBinary.GetRows() && mBinary.ptr(y)[x] == kInk;
     }
 
     // Least squares over the samples near a course.

@@ -7,6 +7,7 @@
 #include <opencv2/imgproc.hpp>
 
 #include "platform/imaging/image_limits.h"
+#include "platform/imaging/ink.h"
 #include "platform/imaging/ov_color.h"
 #include "platform/imaging/ov_matrix_cv.h"
 #include "platform/imaging/ov_transform.h"
@@ -184,7 +185,7 @@ int OV_ImageProcess::LineWRatio(const OVMatrix& binary, const OV_LineSegment& li
     }
     std::vector<OVPoint_<int>> pixels;
     OV_LineSegmentEnhanced(line.GetStartPoint(), line.GetEndPoint()).Pixelate(pixels);
-    const auto isInk = [&](const OVPoint_<int>& p) { return binary.ptr(p.y)[p.x] == 255; };
+    const auto isInk = [&](const OVPoint_<int>& p) { return binary.ptr(p.y)[p.x] == kInk; };
 
     auto first = pixels.begin();
     if (mode == kSkipLeadingInk) first = std::find_if_not(first, pixels.end(), isInk);

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "platform/imaging/block_mean.h"
+#include "platform/imaging/ink.h"
 #include "platform/imaging/ov_blur.h"
 #include "platform/imaging/ov_image_process.h"
 #include "platform/imaging/ov_matrix_cv.h"
@@ -195,7 +196,7 @@ void InkCells(const uint8_t* marked, const CellGrid& cells, uint8_t* ink, int wi
     for (int column = 0; column < cells.columns(); ++column) {
         if (!marked[column]) continue;
         const int x = column * cells.side();
-        std::fill(ink + x, ink + std::min(x + cells.side(), width), 255);
+        std::fill(ink + x, ink + std::min(x + cells.side(), width), kInk);
     }
 }
 
@@ -355,8 +356,8 @@ void SettleDoubtfulPixels(cv::Mat& ink) {
             if (paper <= kSpecks) dark.emplace_back(x, y);
         }
     }
-    cv::threshold(ink, ink, kDoubtful, 255, cv::THRESH_BINARY);
-    for (const cv::Point& pixel : dark) ink.at<uint8_t>(pixel) = 255;
+    cv::threshold(ink, ink, kDoubtful, kInk, cv::THRESH_BINARY);
+    for (const cv::Point& pixel : dark) ink.at<uint8_t>(pixel) = kInk;
 }
 
 // A pixel without an ink neighbour is nobody's neighbour either, so the picture can be cleaned in place.
@@ -419,7 +420,7 @@ bool OV_ImageProcess::BinImgWithFillInnerSpace(const OVMatrix& grey, OVMatrix& o
 OVRef<OVMatrix> OV_ImageProcess::BinarizeImageByThresholdValue(const OVMatrix& grey, int threshold) {
     cv::Mat ink;
     const bool done =
-        !grey.empty() && GuardCv([&] { cv::threshold(ToGrey(grey), ink, threshold, 255, cv::THRESH_BINARY_INV); });
+        !grey.empty() && GuardCv([&] { cv::threshold(ToGrey(grey), ink, threshold, kInk, cv::THRESH_BINARY_INV); });
     return done ? MakeOVRefOfObject<OVMatrix>(FromMat(ink)) : nullptr;
 }
 

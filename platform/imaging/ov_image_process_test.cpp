@@ -80,11 +80,11 @@ TEST(Binarisation, HugeBlocksDontOverflow) {
 }
 
 TEST(Binarisation, HollowsAreFilledAndPaperStaysLight) {
-    constexpr int kPaper = 215, kInk = 35;
-    OVMatrix square(200, 200, OVMatrix::k8U, kPaper), ring(200, 200, OVMatrix::k8U, kPaper);
-    FillRect(square, 60, 60, 80, 80, kInk);
-    FillRect(ring, 60, 60, 80, 80, kInk);
-    FillRect(ring, 85, 85, 30, 30, kPaper);
+    constexpr int kPaperGrey = 215, kInkGrey = 35;
+    OVMatrix square(200, 200, OVMatrix::k8U, kPaperGrey), ring(200, 200, OVMatrix::k8U, kPaperGrey);
+    FillRect(square, 60, 60, 80, 80, kInkGrey);
+    FillRect(ring, 60, 60, 80, 80, kInkGrey);
+    FillRect(ring, 85, 85, 30, 30, kPaperGrey);
     OVMatrix ramp(100, 600, OVMatrix::k8U), uniform(200, 200, OVMatrix::k8U, 30);
     for (int x = 0; x < 600; ++x) FillRect(ramp, x, 0, 1, 100, 220 - x / 5);
     struct Case {
@@ -128,10 +128,10 @@ TEST(Binarisation, FillingTellsInkFromNoisyPaper) {
 }
 
 TEST(Binarisation, LargeModulesAreSolidOnPagesOfEverySize) {
-    constexpr int kPaper = 255, kBlack = 0, kGrey = 90, kModule = 200, kBar = 10;
+    constexpr int kPaperGrey = 255, kBlack = 0, kGrey = 90, kModule = 200, kBar = 10;
     for (const int side : {600, 800, 1600, 3000}) {
         for (const int ink : {kBlack, kGrey}) {
-            OVMatrix page(side, side, OVMatrix::k8U, kPaper), binary;
+            OVMatrix page(side, side, OVMatrix::k8U, kPaperGrey), binary;
             FillRect(page, side / 3, side / 3, kModule, kModule, ink);
             FillRect(page, kBar, kBar, kModule, kBar, kBlack);
             ASSERT_TRUE(OV_ImageProcess::BinImgWithFillInnerSpace(page, binary, 0, 0, 10, true));
@@ -141,10 +141,10 @@ TEST(Binarisation, LargeModulesAreSolidOnPagesOfEverySize) {
 }
 
 TEST(Binarisation, BarsHardlyWiderThanABlockAreSolid) {
-    constexpr int kPaper = 230, kInk = 30, kSide = 460, kHeight = 100;
+    constexpr int kPaperGrey = 230, kInkGrey = 30, kSide = 460, kHeight = 100;
     for (int width = 20; width < 60; ++width) {
-        OVMatrix page(kSide, kSide, OVMatrix::k8U, kPaper), binary;
-        FillRect(page, 101, 103, width, kHeight, kInk);
+        OVMatrix page(kSide, kSide, OVMatrix::k8U, kPaperGrey), binary;
+        FillRect(page, 101, 103, width, kHeight, kInkGrey);
         ASSERT_TRUE(OV_ImageProcess::BinImgWithFillInnerSpace(page, binary, 0, 0, 10, true));
         EXPECT_EQ(CountValue(binary, 255), width * kHeight) << width;
     }
@@ -152,12 +152,12 @@ TEST(Binarisation, BarsHardlyWiderThanABlockAreSolid) {
 
 // On a large page blocks are wide: stripes that blur has left grey still come apart, and solid ink stays solid.
 TEST(Binarisation, SmallModulesComeApartOnALargePage) {
-    constexpr int kPaper = 230, kDark = 90, kBetween = 160, kInk = 40, kStripe = 2;
+    constexpr int kPaperGrey = 230, kDark = 90, kBetween = 160, kInkGrey = 40, kStripe = 2;
     std::mt19937 random(3);
     std::normal_distribution<double> noise(0, 6);
-    OVMatrix page(1600, 1600, OVMatrix::k8U, kPaper), binary;
+    OVMatrix page(1600, 1600, OVMatrix::k8U, kPaperGrey), binary;
     for (int x = 0; x < 60; ++x) FillRect(page, 300 + x, 300, 1, 60, x / kStripe % 2 ? kBetween : kDark);
-    FillRect(page, 800, 800, 60, 60, kInk);
+    FillRect(page, 800, 800, 60, 60, kInkGrey);
     for (int y = 800; y < 860; ++y) {
         for (int x = 800; x < 860; ++x) page.ptr(y)[x] += static_cast<int>(std::lround(noise(random)));
     }
@@ -169,11 +169,11 @@ TEST(Binarisation, SmallModulesComeApartOnALargePage) {
 
 // The size of the picture around a small label on a dark table doesn't matter.
 TEST(Binarisation, FaintBarsOfASmallLabel) {
-    constexpr int kTable = 80, kPaper = 230, kFaintInk = 130, kBar = 4, kMiddle = 56;
+    constexpr int kTable = 80, kPaperGrey = 230, kFaintInk = 130, kBar = 4, kMiddle = 56;
     for (const int side : {800, 4000}) {
         const OVRect_<int> label(side / 2, side / 2, 140, 140);
         OVMatrix photo(side, side, OVMatrix::k8U, kTable), binary;
-        FillRect(photo, label.x, label.y, label.width, label.height, kPaper);
+        FillRect(photo, label.x, label.y, label.width, label.height, kPaperGrey);
         for (int x = 2 * kBar; x < label.width - 2 * kBar; x += 2 * kBar) {
             FillRect(photo, label.x + x, label.y + 2 * kBar, kBar, label.height - 4 * kBar, kFaintInk);
         }
@@ -185,12 +185,12 @@ TEST(Binarisation, FaintBarsOfASmallLabel) {
 }
 
 TEST(Binarisation, PaperBesideAHardEdgeOfLightIsNoInk) {
-    constexpr int kLight = 230, kShade = 105, kInk = 10, kBar = 10;
+    constexpr int kLight = 230, kShade = 105, kInkGrey = 10, kBar = 10;
     for (const int side : {300, 1300}) {  // of narrow and of wide blocks
         const int middle = side / 2, length = side / 5;
         OVMatrix page(side, side, OVMatrix::k8U, kLight), binary;
         FillRect(page, middle, 0, side - middle, side, kShade);
-        for (int i = 0; i < 3; ++i) FillRect(page, middle - length / 2, middle + 2 * i * kBar, length, kBar, kInk);
+        for (int i = 0; i < 3; ++i) FillRect(page, middle - length / 2, middle + 2 * i * kBar, length, kBar, kInkGrey);
         ASSERT_TRUE(OV_ImageProcess::BinImgWithFillInnerSpace(page, binary, 0, 0, 10, true));
         const OVMatrix bars(binary, {middle - length / 2, middle, length, 5 * kBar});
         EXPECT_GE(CountValue(bars, 255), 3 * kBar * length) << side;

@@ -7,6 +7,7 @@
 #include <cstring>
 
 #include "platform/base/ovlog.h"
+#include "platform/base/point_bounds.h"
 #include "platform/imaging/ov_matrix_cv.h"
 
 namespace orvane {
@@ -14,7 +15,7 @@ namespace {
 
 constexpr int kCornerValues = 8, kRegionValues = kCornerValues + 1;  // and the region's own confidence
 constexpr float kLargestOverlap = 0.45f;
-constexpr int kPaper = 255;
+constexpr int kWhite = 255;
 
 // planes x rows x columns of floats as the network's input, without a copy
 cv::Mat MakeInput(const float* data, int planes, int rows, int columns) {
@@ -27,11 +28,8 @@ bool HasSizes(const cv::Mat& output, std::initializer_list<int> sizes) {
 }
 
 cv::Rect2f GetBounds(const ModelRegion& region) {
-    const auto [left, right] =
-        std::minmax({region.corners[0].x, region.corners[1].x, region.corners[2].x, region.corners[3].x});
-    const auto [top, bottom] =
-        std::minmax({region.corners[0].y, region.corners[1].y, region.corners[2].y, region.corners[3].y});
-    return {left, top, right - left, bottom - top};
+    const PointBounds<float> box(region.corners);
+    return {box.left, box.top, box.Width(), box.Height()};
 }
 
 float CalcOverlap(const ModelRegion& a, const ModelRegion& b) {
@@ -141,7 +139,7 @@ bool OV_CTCModel::RunCTCInference(const OVMatrix& image, bool validRatio, Head& 
     const bool isMade = GuardCv([&] {
         cv::Mat scaled;
         cv::resize(AsMat(image), scaled, cv::Size(image.GetCols(), height), 0, 0, cv::INTER_LINEAR);
-        cv::Mat framed(height, width > 0 ? width : scaled.cols, CV_8U, cv::Scalar(kPaper));
+        cv::Mat framed(height, width > 0 ? width : scaled.cols, CV_8U, cv::Scalar(kWhite));
         const cv::Rect common(0, 0, std::min(scaled.cols, framed.cols), height);
         scaled(common).copyTo(framed(common));
         framed.convertTo(input, CV_32F, 1.0 / 255);
@@ -161,7 +159,7 @@ OV_DNNModle::NormalizedInput OV_DNNModle::GetNormalizedInputImg(const OVMatrix& 
     const int width = config->GetInputWidth(), height = config->GetInputHeight();
     const float scale = std::min({1.0f, static_cast<float>(width) / static_cast<float>(image.GetCols()),
                                   static_cast<float>(height) / static_cast<float>(image.GetRows())});
-    cv::Mat framed(height, width, AsMat(image).type(), cv::Scalar::all(kPaper));
+    cv::Mat framed(height, width, AsMat(image).type(), cv::Scalar::all(kWhite));
     const cv::Size size(std::clamp(static_cast<int>(std::lround(scale * image.GetCols())), 1, width),
                         std::clamp(static_cast<int>(std::lround(scale * image.GetRows())), 1, height));
     const cv::Rect place({(width - size.width) / 2, (height - size.height) / 2}, size);

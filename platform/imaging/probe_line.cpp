@@ -223,7 +223,7 @@ bool OV_BinaryImageProbeLine::CollectRuns(const PixelPath& path, std::int64_t fi
     };
     int runColour = -1;
     while (left > 0) {
-        const int colour = walker.IsInk() ? kInk : 0;
+        const int colour = walker.IsInk() ? kInk : kPaper;
         if (runColour < 0 && mSettings.firstColour != kAnyColour && mSettings.firstColour != colour) {
             stepOn();
             continue;
@@ -239,12 +239,12 @@ bool OV_BinaryImageProbeLine::CollectRuns(const PixelPath& path, std::int64_t fi
             if (mRuns.size() >= mostRuns) break;
             StartRun(colour, next - listed);
             runColour = colour;
-        } else if (closesDiagonals && colour == 0 && walker.CrossedInk()) {
+        } else if (closesDiagonals && colour == kPaper && walker.CrossedInk()) {
             if (mRuns.size() + 2 > mostRuns) break;
             StartRun(kInk, next - listed);
             *next++ = walker.CrossedPixel();
             ++mInkPixels;
-            StartRun(0, next - listed);
+            StartRun(kPaper, next - listed);
         }
         const std::int64_t length = walker.ListRun(next, left, closesDiagonals);
         next += length;
@@ -307,7 +307,7 @@ void OV_BinaryImageProbeLine::FoldThinGaps() {
     std::size_t kept = 1;  // runs [0, kept) stay
     for (std::size_t i = 1; i < mRuns.size(); ++i) {
         const bool isThinGap =
-            mRuns[i].colour == 0 && i + 1 < mRuns.size() && mRuns[i + 1].startOffset - mRuns[i].startOffset == 1;
+            mRuns[i].colour == kPaper && i + 1 < mRuns.size() && mRuns[i + 1].startOffset - mRuns[i].startOffset == 1;
         if (isThinGap) {
             ++i;  // the ink behind the gap continues the ink before it
         } else {
@@ -357,7 +357,7 @@ void OV_BinaryImageProbeLine::CalcNormalizedValueInSegmentInfoForOneDClassifier(
 }
 
 void OV_BinaryImageProbeLine::ExtendSegmentInfoVector() {
-    if (mRuns.empty() || mRuns.back().colour == 0 || pixels_.empty()) return;
+    if (mRuns.empty() || mRuns.back().colour == kPaper || pixels_.empty()) return;
     SegmentInfo empty;
     empty.index = static_cast<int>(mRuns.size());
     empty.startOffset = static_cast<int>(pixels_.size());

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "platform/base/mathutils.h"
+#include "platform/imaging/ink.h"
 
 namespace orvane::lvx {
 namespace {
@@ -85,7 +86,7 @@ private:
     double IrregularLength() const {
         const double module = ModulePixels();
         const auto isFinder = [&](int i) {
-            return mRuns[i].colour != 0 && mRuns[i].length >= 4.5 * module && mRuns[i].length <= 9.5 * module;
+            return mRuns[i].colour != kPaper && mRuns[i].length >= 4.5 * module && mRuns[i].length <= 9.5 * module;
         };
         int first = 0, last = static_cast<int>(mRuns.size()) - 1;
         const int firstRegular =
@@ -98,7 +99,7 @@ private:
         double length = 0;
         for (int i = first; i <= last; ++i) {
             const bool isEnd = i == 0 || i + 1 == static_cast<int>(mRuns.size());
-            const bool isMargin = isEnd && (mRuns[i].colour == 0 || mRuns[i].length <= 1.6 * module);
+            const bool isMargin = isEnd && (mRuns[i].colour == kPaper || mRuns[i].length <= 1.6 * module);
             if (!mIsRegular[i] && !isMargin) length += mRuns[i].length;
         }
         return length;
@@ -123,8 +124,8 @@ private:
         int count[2] = {0, 0};
         for (std::size_t i = 0; i < mRuns.size(); ++i) {
             if (!mIsRegular[i]) continue;
-            length[mRuns[i].colour != 0] += mRuns[i].length;
-            ++count[mRuns[i].colour != 0];
+            length[mRuns[i].colour != kPaper] += mRuns[i].length;
+            ++count[mRuns[i].colour != kPaper];
         }
         if (count[0] == 0 || count[1] == 0) return 1;
         return std::min(1.0, std::min(length[0] / count[0], length[1] / count[1]) / (0.5 * ModulePixels()));

@@ -3,6 +3,7 @@
 #include <cstdlib>
 
 #include "platform/base/mathutils.h"
+#include "platform/imaging/ink.h"
 #include "platform/imaging/probe_line.h"
 
 namespace orvane {
@@ -93,7 +94,7 @@ public:
 
 private:
     static bool IsAtMostPaper(const Runs& runs, std::size_t first, std::size_t end) {
-        return first == end || (first + 1 == end && runs[first].colour == 0);
+        return first == end || (first + 1 == end && runs[first].colour == kPaper);
     }
 
     static constexpr double kPoorCredit = 0.5;

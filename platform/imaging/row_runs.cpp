@@ -7,6 +7,8 @@
 #include <memory>
 #include <utility>
 
+#include "platform/imaging/ink.h"
+
 namespace orvane {
 namespace {
 
@@ -55,7 +57,7 @@ std::vector<SegmentInfo> CutRow(const OVMatrix& image, int y, int fromX, int toX
         for (int i = 0; i <= count; ++i) starts[i] = pixels - starts[i];
     }
     std::vector<SegmentInfo> runs(count);
-    int colour = image.ptr(y)[firstX] != 0 ? 255 : 0;
+    int colour = image.ptr(y)[firstX] != 0 ? kInk : kPaper;
     for (int i = 0; i < count; ++i) {
         SegmentInfo& run = runs[i];
         run.index = i;
@@ -66,7 +68,7 @@ std::vector<SegmentInfo> CutRow(const OVMatrix& image, int y, int fromX, int toX
         run.endX = firstX + step * run.endOffset;
         run.startY = run.endY = y;
         run.colour = colour;
-        colour = 255 - colour;
+        colour = kInk - colour;
     }
     return runs;
 }

@@ -8,6 +8,7 @@
 #include "dpm/mark_statistics.h"
 #include "matrix/datamatrix/dm_version.h"
 #include "platform/base/mathutils.h"
+#include "platform/imaging/ink.h"
 #include "platform/imaging/probe_line.h"
 
 namespace orvane::lvx {
@@ -77,7 +78,7 @@ void DPMCellGrid::SampleCells() {
             DPMCell& cell = mCells[row][column];
             MapCellToSymbol({row, column}, cell.x, cell.y);
             if (ink.empty()) continue;
-            cell.foregroundShare = static_cast<float>(std::count(ink.begin(), ink.end(), 255)) / ink.size();
+            cell.foregroundShare = static_cast<float>(std::count(ink.begin(), ink.end(), kInk)) / ink.size();
             cell.meanGrey = CalcMeanAndStdDev(ReadQuadLevels(mContext.Grey(), quad)).mean;
         }
     }

@@ -5,6 +5,7 @@
 
 #include "pipeline/geometry_helpers.h"
 #include "platform/base/mathutils.h"
+#include "platform/imaging/ink.h"
 
 namespace orvane::lvx {
 namespace {
@@ -139,7 +140,7 @@ public:
     }
 
 private:
-    bool IsInk(const Point& p) const { return mBinary.isValidPoint(p) && mBinary.ptr(p.y)[p.x] == 255; }
+    bool IsInk(const Point& p) const { return mBinary.isValidPoint(p) && mBinary.ptr(p.y)[p.x] == kInk; }
 
     int TakePixel(const Point& p, ModuleCellSample& cell) {
         const uint8_t grey = mGrey.ptr(p.y)[p.x];

@@ -12,6 +12,7 @@
 #include "pipeline/geometry_helpers.h"
 #include "platform/base/mathutils.h"
 #include "platform/imaging/contour_image.h"
+#include "platform/imaging/ink.h"
 
 namespace orvane::lvx {
 namespace {
@@ -242,7 +243,7 @@ Votes CountVotes(const OVRef<OVMatrix>& window) {
     const Point centre(window->GetCols() / 2, window->GetRows() / 2);
     const Point middle(std::min(MathUtils::round(window->GetCols() * 0.5f), window->GetCols() - 1),
                        std::min(MathUtils::round(window->GetRows() * 0.5f), window->GetRows() - 1));
-    const bool isInkAtCentre = window->ptr(middle.y)[middle.x] == 255;
+    const bool isInkAtCentre = window->ptr(middle.y)[middle.x] == kInk;
     const OVContourImg contours(window, INT_MAX, nullptr, 1);
     for (const ContourPoints& points : contours.GetContourSet(true)) {
         if (points.size() < kFewestPoints) continue;

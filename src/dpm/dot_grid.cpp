@@ -10,6 +10,7 @@
 #include "platform/base/mathutils.h"
 #include "platform/base/ovstatisticalindicator.h"
 #include "platform/imaging/contour.h"
+#include "platform/imaging/ink.h"
 #include "platform/imaging/ov_blur.h"
 #include "platform/imaging/probe_line.h"
 
@@ -111,7 +112,7 @@ private:
             for (int y = std::max(band.minY, 0); y <= std::min(band.maxY, mBinary.GetRows() - 1); ++y) {
                 const uint8_t* row = mBinary.ptr(y);
                 for (int x = std::max(band.minX, 0); x <= std::min(band.maxX, mBinary.GetCols() - 1); ++x) {
-                    count += row[x] == 255;
+                    count += row[x] == kInk;
                 }
             }
             return count;

@@ -9,6 +9,7 @@
 #include "dpm/profile_measures.h"
 #include "platform/base/mathutils.h"
 #include "platform/base/ovlinesegmentalgorithm.h"
+#include "platform/imaging/ink.h"
 #include "platform/imaging/probe_line.h"
 
 namespace orvane::lvx {
@@ -216,7 +217,7 @@ namespace {
 // How far ink reaches from a pixel, in one direction.
 int CountInk(const OVMatrix& binary, OVPoint_<int> point, int axis, int direction) {
     int count = 0;
-    for (point[axis] += direction; binary.isValidPoint(point) && binary.ptr(point.y)[point.x] == 255; ++count) {
+    for (point[axis] += direction; binary.isValidPoint(point) && binary.ptr(point.y)[point.x] == kInk; ++count) {
         point[axis] += direction;
     }
     return count;
@@ -250,7 +251,7 @@ void TimingDots::Find(int axis) {
         const OV_LineSegmentEnhanced line = LineAcross(across, position, mCode);
         OV_BinaryImageProbeLine::ParameterObject settings(&mBinary, line);
         settings.specks = 3;
-        settings.firstColour = 255;
+        settings.firstColour = kInk;
         settings.completesFirstRun = true;
         const OV_BinaryImageProbeLine probe(settings, 0);
         const auto& runs = probe.GetSegmentInfoVector();

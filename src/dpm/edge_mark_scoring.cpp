@@ -4,6 +4,7 @@
 #include "dpm/code_area_standardizer.h"
 #include "dpm/mark_statistics.h"
 #include "platform/base/mathutils.h"
+#include "platform/imaging/ink.h"
 
 // How a line looks in the binary picture alone: by the marks that it runs through.
 namespace orvane::lvx {
@@ -28,7 +29,7 @@ private:
 };
 
 MarkRuns CollectMarkRuns(const OVMatrix& binary, const std::vector<OVPoint_<int>>& pixels, bool darkMarks) {
-    const uint8_t mark = darkMarks ? 0 : 255;
+    const uint8_t mark = darkMarks ? kPaper : kInk;
     MarkRuns runs;
     for (const OVPoint_<int>& p : pixels) runs.Add(p, binary.isValidPoint(p) && binary.ptr(p.y)[p.x] == mark);
     return runs;

@@ -8,6 +8,7 @@
 
 #include "dpm/mark_statistics.h"
 #include "platform/base/mathutils.h"
+#include "platform/base/point_bounds.h"
 #include "platform/imaging/ov_image_process.h"
 #include "platform/imaging/ov_transform.h"
 
@@ -164,9 +165,8 @@ float MeasureCrossLineContrast(const OVMatrix& grey, const OV_LineSegmentEnhance
 }
 
 PointsExtent GetPointsExtent(const OVQuadPoints& points) {
-    const auto [left, right] = std::minmax({points[0].x, points[1].x, points[2].x, points[3].x});
-    const auto [top, bottom] = std::minmax({points[0].y, points[1].y, points[2].y, points[3].y});
-    return {left, right, top, bottom};
+    const PointBounds<int> box(points);
+    return {box.left, box.right, box.top, box.bottom};
 }
 
 PointsExtent GetExtentOfMappedImage(const OVMatrix& image, const OVMatrix& transform) {

@@ -16,6 +16,7 @@
 #include "settings/barcode_format.h"
 #include "settings/mode_values.h"
 #include "settings/task_setting.h"
+#include "testing/image_steps.h"
 #include "testing/page_region.h"
 #include "testing/picture_matrix.h"
 #include "testing/symbol_picture.h"
@@ -32,21 +33,12 @@ public:
     explicit PageLocalization(const cv::Mat& page) : mRegion(testing::MakePageRegion(testing::ToMatrix(page))) {}
 
     Zones Run(int mode, uint64_t formats) {
-        const OV_BinarizationModeSetting binarization;
         mTree->Attach(&mPool, nullptr);
         auto* colour = Push<PN_ColourImage>();
         auto* scaled = Push<PN_ColourImageAfterScaling>(colour, OV_ImageScaleSetting(IST_NONE), 0);
         auto* grey = Push<PN_GrayscaleImage>(scaled, OV_ColourConversionModeSetting());
         auto* transformed = Push<PN_TransformedGrayscaleImage>(grey, OV_GrayscaleTransformationModeSetting());
-        auto* enhanced = Push<PN_EnhancedGrayscaleImage>(transformed, OV_GrayscaleEnhancementModeSetting());
-        auto* binary = Push<PN_BinaryImage>(enhanced, binarization, 1);
-        auto* texture = Push<PN_TextureDetectionResult>(binary);
-        auto* untextured = Push<PN_TextureRemovedGrayscaleImage>(texture);
-        auto* untexturedBinary = Push<PN_TextureRemovedBinaryImage>(untextured, binarization);
-        auto* contours = Push<PN_Contours>(untexturedBinary, 1);
-        auto* textRemoved = Push<PN_TextRemovedBinaryImage>(contours);
-        auto* shortLines = Push<PN_ShortLineSegments>(textRemoved, OV_ShortlineDetectionSetting(0), 1);
-        auto* lines = Push<PN_LineSegments>(shortLines, OV_LineAssemblySetting(0), 1);
+        auto* lines = testing::PushStepsToLines(*mTree, transformed);
         auto* candidates = Push<PN_CandidateBarcodeZones>(lines, LocalizationModeSetting(mode), formats, &mTask);
         auto* typed = Push<PN_TypedBarcodeZones>(candidates, formats, &mTask);
 

@@ -7,11 +7,13 @@
 #include <numeric>
 
 #include "pdf417/symbol_decoding.h"
+#include "platform/imaging/ink.h"
 
 namespace matrixcore::pdf417 {
 namespace {
 
-constexpr unsigned char kBar = 255;
+using orvane::kInk;
+
 constexpr int kModules = 17, kElements = 8;
 
 int CalcWidthTolerance(const PDF417ScanningContext& context, const CodewordSearch& search) {
@@ -28,7 +30,7 @@ int AlignCodewordStart(const PDF417ScanningContext& context, const unsigned char
     int x = std::clamp(start, 0, width - 1);
     for (int pass = 0; pass < 2; ++pass) {
         const int step = leftToRight ? -1 : 1;
-        while ((leftToRight ? x >= search.minColumn : x < search.maxColumn) && (pixels[x] == kBar) == leftToRight) {
+        while ((leftToRight ? x >= search.minColumn : x < search.maxColumn) && (pixels[x] == kInk) == leftToRight) {
             if (std::abs(start - x) > context.widthTolerance) return start;
             x += step;
             if (x < 0 || x >= width) {
@@ -53,7 +55,7 @@ std::vector<int> MeasureElementWidths(const unsigned char* pixels, const Codewor
     bool isBar = search.leftToRight;
     int element = 0, x = start;
     while (x != bound && element < elements && x >= search.minColumn && x < search.maxColumn) {
-        if ((pixels[x] == kBar) == isBar) {
+        if ((pixels[x] == kInk) == isBar) {
             ++widths[element];
             x += step;
         } else {
@@ -92,7 +94,7 @@ bool ReadByModuleGrid(const PDF417ScanningContext& context, const unsigned char*
     for (int i = 0; i < kModules; ++i, x += static_cast<float>(step) * context.moduleWidth) {
         const int column = columnOf(x);
         if (!isInside(column)) return false;
-        if (element < kElements && (pixels[column] == kBar) != isBar) {
+        if (element < kElements && (pixels[column] == kInk) != isBar) {
             ++element;
             isBar = !isBar;
         }
@@ -101,8 +103,8 @@ bool ReadByModuleGrid(const PDF417ScanningContext& context, const unsigned char*
     }
     const bool isLastBar = !search.leftToRight;
     int end = columnOf(x);
-    if (!isInside(end) || (pixels[end] == kBar) == isLastBar) return false;
-    for (int i = columnOf(context.moduleWidth); (pixels[end] == kBar) != isLastBar; --i) {
+    if (!isInside(end) || (pixels[end] == kInk) == isLastBar) return false;
+    for (int i = columnOf(context.moduleWidth); (pixels[end] == kInk) != isLastBar; --i) {
         end -= step;
         if (i <= 0 || !isInside(end)) return false;
     }

@@ -10,13 +10,14 @@
 #include "pdf417/turned_image.h"
 #include "pipeline/corner_measures.h"
 #include "platform/base/ovrect.h"
+#include "platform/imaging/ink.h"
 
 namespace matrixcore::pdf417 {
 namespace {
 
+using orvane::kInk;
 using orvane::OVRect_;
 
-constexpr unsigned char kBar = 255;
 constexpr int kProbeRows = 5;
 constexpr int kMargin = 20;        // pixels around a match on the next row
 constexpr int kMaxVariance = 107;  // of 256 to a module
@@ -90,7 +91,7 @@ public:
         }
         bool isBar = true;
         for (; mGuard.forward ? x < limit : x > limit; x += step) {
-            if ((pixels[x] == kBar) == isBar) {
+            if ((pixels[x] == kInk) == isBar) {
                 ++counters[element];
                 continue;
             }
@@ -128,11 +129,11 @@ private:
     int BackUpToEdge(const unsigned char* pixels, int column) const {
         constexpr int kFarthest = 3;
         int x = column, steps = 0;
-        while (pixels[x] == kBar && steps < kFarthest && x > 0 && x < mImage.GetCols() - 1) {
+        while (pixels[x] == kInk && steps < kFarthest && x > 0 && x < mImage.GetCols() - 1) {
             x -= mGuard.Step();
             ++steps;
         }
-        return steps > 0 && pixels[x] != kBar ? x + mGuard.Step() : x;
+        return steps > 0 && pixels[x] != kInk ? x + mGuard.Step() : x;
     }
 
     const OVMatrix& mImage;
@@ -353,7 +354,7 @@ private:
 };
 
 OVRect_<int> CalcSearchArea(const OVMatrix& image, const orvane::OV_Quad& codeArea) {
-    const orvane::lvx::PointBounds<int> box(codeArea.GetVertices());
+    const orvane::PointBounds<int> box(codeArea.GetVertices());
     const int x = std::clamp(box.left, 0, image.GetCols() - 1), y = std::clamp(box.top, 0, image.GetRows() - 1);
     return {x, y, std::clamp(box.right, x, image.GetCols() - 1) - x + 1,
             std::clamp(box.bottom, y, image.GetRows() - 1) - y + 1};

@@ -7,18 +7,20 @@
 #include "pdf417/micro_structure.h"
 #include "pdf417/symbol_decoding.h"
 #include "pipeline/decode_hints.h"
+#include "platform/imaging/ink.h"
 
 namespace matrixcore::pdf417 {
 namespace {
 
-constexpr unsigned char kBar = 255;
+using orvane::kInk;
+
 constexpr int kDataModules = 17, kDataElements = 8, kAddressElements = 6;
 
 // The pixel that the codeword's first run begins on, towards the left in both directions: a start that is more than the
 // tolerance off then fails at once, where a look to the right would take up a later codeword.
 int StepBackToFirstRun(const unsigned char* pixels, const CodewordSearch& search, int start) {
     int x = std::clamp(start, search.minColumn, search.maxColumn - 1);
-    while (x >= search.minColumn && (pixels[x] == kBar) != search.leftToRight) --x;
+    while (x >= search.minColumn && (pixels[x] == kInk) != search.leftToRight) --x;
     return x;
 }
 

@@ -8,11 +8,13 @@
 #include "pdf417/micro_structure.h"
 #include "pdf417/symbol_decoding.h"
 #include "platform/base/ovlog.h"
+#include "platform/imaging/ink.h"
 
 namespace matrixcore::pdf417 {
 namespace {
 
-constexpr unsigned char kBar = 255;
+using orvane::kInk;
+
 constexpr int kAddressElements = 6;
 
 struct Columns {
@@ -54,7 +56,7 @@ private:
     bool HasBar(int row) const {
         const unsigned char* pixels = mImage.ptr(row);
         const Columns band{mWidth / 2 - mWidth / 4, mWidth / 2 + mWidth / 4};
-        return std::find(pixels + band.first, pixels + band.last, kBar) != pixels + band.last;
+        return std::find(pixels + band.first, pixels + band.last, kInk) != pixels + band.last;
     }
 
     int FindTop() const {
@@ -89,7 +91,7 @@ private:
             const int inside = column - step;
             for (size_t i = 0; i < mRows.size() && inside >= 0 && inside < mWidth; ++i) {
                 const unsigned char* pixels = mImage.ptr(mRows[i]);
-                if (pixels[column] != kBar && pixels[inside] == kBar) edges[i] = inside;
+                if (pixels[column] != kInk && pixels[inside] == kInk) edges[i] = inside;
             }
             if (isFarOut(column)) break;
         }
@@ -105,9 +107,9 @@ private:
         const size_t elements = step > 0 ? kAddressElements : kAddressElements + 1;
         int column = edge;
         if (step > 0) {
-            for (int i = 0; i < kMostPixelsOutward && column > 0 && pixels[column - 1] == kBar; ++i) --column;
+            for (int i = 0; i < kMostPixelsOutward && column > 0 && pixels[column - 1] == kInk; ++i) --column;
         }
-        while (isInside(column) && pixels[column] != kBar) column += step;
+        while (isInside(column) && pixels[column] != kInk) column += step;
 
         int outerEnd = column;
         std::vector<int> widths;

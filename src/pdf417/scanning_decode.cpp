@@ -6,6 +6,7 @@
 
 #include "pdf417/detection_result.h"
 #include "pdf417/guard_detector.h"
+#include "platform/base/point_bounds.h"
 
 namespace matrixcore::pdf417 {
 namespace {
@@ -41,8 +42,8 @@ struct AreaRows {
 // With one guard pattern only, the code area tells how far the rows reach.
 AreaRows CalcAreaRows(const PointSet& points, const orvane::OV_Quad& codeArea, bool isTurned, int imageRows) {
     if (points[PV_START_INNER_TOP] && points[PV_STOP_INNER_TOP]) return {};
-    const orvane::OVQuadPoints& p = codeArea.GetVertices();
-    auto [top, bottom] = std::minmax({p[0].y, p[1].y, p[2].y, p[3].y});
+    const orvane::PointBounds<int> box(codeArea.GetVertices());
+    int top = box.top, bottom = box.bottom;
     if (isTurned) {
         const int turnedTop = imageRows - 1 - bottom;
         bottom = imageRows - 1 - top;

@@ -6,11 +6,13 @@
 
 #include "oned/characters/fragment_decoder.h"
 #include "pdf417/symbol_decoding.h"
+#include "platform/imaging/ink.h"
 
 namespace matrixcore::pdf417 {
 namespace {
 
-constexpr unsigned char kBar = 255;
+using orvane::kInk;
+
 constexpr int kModules = 17, kElements = 8;
 using Elements = std::array<int, kElements>;
 
@@ -34,7 +36,7 @@ bool MeasureElements(const OVMatrix& image, int x, int y, Elements& widths) {
     widths.fill(0);
     int element = 0;
     for (; x < image.GetCols(); ++x) {
-        if ((pixels[x] == kBar) != (element % 2 == 0) && ++element == kElements) return true;
+        if ((pixels[x] == kInk) != (element % 2 == 0) && ++element == kElements) return true;
         ++widths[element];
     }
     return element == kElements - 1;

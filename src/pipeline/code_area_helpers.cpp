@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "pipeline/format_groups.h"
+#include "platform/imaging/ink.h"
 #include "platform/imaging/ov_transform.h"
 #include "settings/format_families.h"
 #include "settings/model_wrappers.h"
@@ -37,7 +38,7 @@ OVRef<OVMatrix> ModuleMatrixToImage(const OVRef<matrixcore::BitMatrix>& bits, in
     if (image->empty()) return image;
     for (int y = 0; y < rows; ++y) {
         unsigned char* firstRow = image->ptr(y * factor);
-        for (int x = 0; x < columns; ++x) std::fill_n(firstRow + x * factor, factor, bits->get(x, y) ? 255 : 0);
+        for (int x = 0; x < columns; ++x) std::fill_n(firstRow + x * factor, factor, bits->get(x, y) ? kInk : kPaper);
         for (int copy = 1; copy < factor; ++copy)
             std::copy_n(firstRow, columns * factor, image->ptr(y * factor + copy));
     }

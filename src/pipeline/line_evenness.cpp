@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "platform/imaging/ink.h"
+
 namespace orvane::lvx {
 namespace {
 
@@ -26,7 +28,7 @@ struct RunClass {
 std::vector<int> CollectBars(const std::vector<SegmentInfo>& runs) {
     std::vector<int> bars, barsWithoutSpecks;
     for (const SegmentInfo& run : runs) {
-        if (run.colour == 0) continue;
+        if (run.colour == kPaper) continue;
         bars.push_back(run.length);
         if (run.length != 1) barsWithoutSpecks.push_back(run.length);
     }
@@ -43,7 +45,7 @@ bool LocatorScoreLines(const std::vector<SegmentInfo>& runs, int* barCount, int*
     if (score) *score = 0;
     RunClass bars{CollectBars(runs)}, spaces;
     for (const SegmentInfo& run : runs) {
-        if (run.colour == 0) spaces.lengths.push_back(run.length);
+        if (run.colour == kPaper) spaces.lengths.push_back(run.length);
     }
     bars.ComputeMean();
     spaces.ComputeMean();

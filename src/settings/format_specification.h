@@ -61,12 +61,12 @@ public:
     int barcodeZoneMinDistanceToImageBorders = 0;
     int enableDataMatrixECC000_140 = 0;
     int enableQRCodeModel1 = 0;
-    int findUnevenModuleBarcode = 1;
+    int findUnevenModuleBarcode = 1;  // no effect
     int minQuietZoneWidth = 4;
     int minResultConfidence = 30;
     int requireStartStopChars = 1;
-    int returnPartialBarcodeValue = 1;
-    int verifyCheckDigit = 0;
+    int returnPartialBarcodeValue = 1;  // no effect
+    int verifyCheckDigit = 0;           // Code 11 only
     int enableAddOnCode = 0;
     int includeTrailingCheckDigit = 0;
     int includeImpliedAI01 = 0;

@@ -4,6 +4,7 @@
 #include <climits>
 
 #include "platform/base/hash.h"
+#include "platform/base/point_bounds.h"
 #include "platform/imaging/line_image_region.h"
 #include "platform/imaging/ov_image_process.h"
 #include "platform/imaging/ov_threshold.h"
@@ -161,11 +162,8 @@ double PN_ColourImageAfterScaling::CalcFactorFor(const OVRegionObject& region) c
     const OVRef<OVRegionImageInfo> info = region.GetRegionImageInfo();
     const OVRef<OVMatrix> image = info ? info->GetImage() : OVRef<OVMatrix>();
     if (!image) return 1;
-    const auto [left, right] = std::minmax_element(region.GetVertices().begin(), region.GetVertices().end(),
-                                                   [](const auto& a, const auto& b) { return a.x < b.x; });
-    const auto [top, bottom] = std::minmax_element(region.GetVertices().begin(), region.GetVertices().end(),
-                                                   [](const auto& a, const auto& b) { return a.y < b.y; });
-    double factor = OV_ImageProcess::CalcImageScaleFactor(mMode, right->x - left->x + 1, bottom->y - top->y + 1);
+    const PointBounds<int> box(region.GetVertices());
+    double factor = OV_ImageProcess::CalcImageScaleFactor(mMode, box.Width() + 1, box.Height() + 1);
     const double pixels = double(image->GetCols()) * image->GetRows();
     while (factor > 1 && pixels * factor * factor > mImageDimension * 1e6) factor /= 2;
     return factor;

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
-#include <numbers>
 #include <optional>
 #include <utility>
 
@@ -13,6 +12,7 @@
 #include "pipeline/decode_hints.h"
 #include "pipeline/format_groups.h"
 #include "pipeline/geometry_helpers.h"
+#include "platform/base/angles.h"
 #include "platform/base/mathutils.h"
 #include "platform/base/ovstatisticalindicator.h"
 #include "platform/imaging/ov_image_process.h"
@@ -411,7 +411,7 @@ bool RefineBoundaryLineOnBinaryImage(BoundaryRefineContext& context, bool& light
         lowest = std::max(std::min(ends.AcrossFrom(), ends.AcrossTo()) - band, lowest);
         highest = std::min(std::max(ends.AcrossFrom(), ends.AcrossTo()) + band - 1, highest);
     } else {
-        const double tangent = std::tan(angle * std::numbers::pi / 180);
+        const double tangent = std::tan(ToRadians(angle));
         mostTilt = std::min(band, MathUtils::truncate((ends.AlongTo() - ends.AlongFrom()) * tangent * 0.5));
     }
     const int firstShift = shiftBits & SHIFT_TO_LARGER ? 0 : -band, lastShift = shiftBits & SHIFT_TO_SMALLER ? 0 : band;

@@ -12,6 +12,7 @@
 #include "main/lvx_img_readbarcode/qr/qr_version.h"
 #include "platform/base/mathutils.h"
 #include "platform/imaging/image_limits.h"
+#include "platform/imaging/ink.h"
 #include "platform/imaging/ov_image_process.h"
 #include "platform/imaging/ov_transform.h"
 
@@ -58,7 +59,7 @@ Reading ReadVersion(const OVMatrix& image, const VersionBlock& block, int& versi
             const float y = block.first.y + (block.last.y - block.first.y) * share + float(j) * block.outward.y;
             const int column = std::clamp(MathUtils::round(x - left), 0, binary->GetCols() - 1);
             const int row = std::clamp(MathUtils::round(y - top), 0, binary->GetRows() - 1);
-            bits = bits << 1 | (binary->ptr(row)[column] == 255);
+            bits = bits << 1 | (binary->ptr(row)[column] == kInk);
         }
     }
     const matrixcore::qrcode::QRVersion* found = matrixcore::qrcode::QRVersion::decodeVersionInformation(bits);

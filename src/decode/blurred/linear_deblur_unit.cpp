@@ -157,8 +157,8 @@ bool LinearDeblurring::LiesInImage() const {
 int LinearDeblurring::MeasureReach(const OVMatrix& drawn, int border) const {
     constexpr double kPaperShare = 0.1;  // of the contrast
     constexpr int kQuietModules = 4;     // no space of a code is as wide
-    const int rows = drawn.GetRows(), columns = drawn.GetCols();
-    const auto profile = OV_ImageProcess::GetImgGrayProjection(drawn, 0, columns - 1, rows / 4, 3 * rows / 4, true);
+    const int columns = drawn.GetCols();
+    const auto profile = OV_ImageProcess::GetImgGrayProjection(drawn, 0, columns - 1, 0, drawn.GetRows() - 1, true);
     const double* values = profile->data();
     if (columns != static_cast<int>(profile->size()) || columns <= 2 * border) return 0;
     const auto [paper, ink] = std::minmax_element(values, values + columns);

@@ -226,13 +226,13 @@ TEST(LinearDeblurUnit, EnginesServeOneUnitAtATime) {
 
 // Each deblur mode may show the zone the other way up, where the paper beside the code lies on its other side.
 TEST(LinearDeblurUnit, AnEngineServesNoPictureThatIsUpsideDown) {
-    constexpr int kPaper = 60;
+    constexpr int kQuietZone = 60;
     testing::SymbolPicture upright = Draw(BF_EAN_13, 4, 0.5, 0), upsideDown = upright;
-    cv::copyMakeBorder(upright.image, upright.image, 0, 0, 0, kPaper, cv::BORDER_REPLICATE);
+    cv::copyMakeBorder(upright.image, upright.image, 0, 0, 0, kQuietZone, cv::BORDER_REPLICATE);
     cv::rotate(upright.image, upsideDown.image, cv::ROTATE_180);
     const cv::Point2f last(float(upright.image.cols - 1), float(upright.image.rows - 1));
     const testing::Corners code = upright.corners;
-    for (int i : {1, 2}) upright.corners[i].x += kPaper;
+    for (int i : {1, 2}) upright.corners[i].x += kQuietZone;
     for (int i = 0; i < 4; ++i) upsideDown.corners[i] = last - upright.corners[(i + 2) % 4];
 
     Zone first(upright), second(upsideDown);

@@ -6,6 +6,12 @@
 #include "platform/imaging/ov_transform.h"
 
 namespace orvane::lvx {
+namespace {
+
+int FirstOfMiddle(int rows) { return rows / 4; }
+int EndOfMiddle(int rows) { return 3 * rows / 4 + 1; }
+
+}  // namespace
 
 UprightZone::UprightZone(const OVMatrix& grey, const OVQuadPoints& quad, const UprightFrame& frame)
     : grey(grey), quad(quad), frame(frame) {
@@ -15,8 +21,8 @@ UprightZone::UprightZone(const OVMatrix& grey, const OVQuadPoints& quad, const U
     // A much larger quad is reduced as a whole before it is drawn.
     const bool isReduced = quad[0].DistanceTo(quad[1]) >= 2.0 * frame.width;
     const bool isWhole = rows < kFewRows || isReduced;
-    firstDrawn = isWhole ? 0 : rows / 4;
-    endDrawn = isWhole ? rows : 3 * rows / 4 + 1;
+    firstDrawn = isWhole ? 0 : FirstOfMiddle(rows);
+    endDrawn = isWhole ? rows : EndOfMiddle(rows);
     this->frame.part = {0, firstDrawn, columns, endDrawn - firstDrawn};
     OVMatrix middle;
     if (!OV_ImageProcess::BarcodeImgNormalized(grey, quad, this->frame, middle, &greyToDrawn)) return;
@@ -26,6 +32,11 @@ UprightZone::UprightZone(const OVMatrix& grey, const OVQuadPoints& quad, const U
     }
     image = OVMatrix(rows, columns, OVMatrix::k8U);
     Insert(middle, firstDrawn);
+}
+
+OVMatrix UprightZone::GetMiddle() const {
+    const int first = FirstOfMiddle(GetRows());
+    return OVMatrix(image, OVRect_<int>(0, first, GetCols(), EndOfMiddle(GetRows()) - first), false);
 }
 
 void UprightZone::Insert(const OVMatrix& part, int top) {

@@ -16,8 +16,7 @@ public:
     bool IsEmpty() const { return image.empty(); }
     int GetRows() const { return image.GetRows(); }
     int GetCols() const { return image.GetCols(); }
-    // Only the rows between the outer quarters are sure to be drawn.
-    const OVMatrix& GetMiddle() const { return image; }
+    OVMatrix GetMiddle() const;                    // a view of the rows between the outer quarters
     OVRef<OVMatrix> CutRows(int top, int height);  // a copy
 
     void Trim(int columns);                      // on each side

@@ -4,9 +4,9 @@
 #include <array>
 #include <cmath>
 #include <cstdlib>
-#include <numbers>
 #include <numeric>
 
+#include "platform/base/angles.h"
 #include "platform/base/mathutils.h"
 #include "platform/base/ovlinesegmentalgorithm.h"
 #include "platform/base/ovstatisticalindicator.h"
@@ -64,7 +64,7 @@ Direction DominantEdgeDirection(Points& points, bool filter) {
     return {close > 0.7 * angles.size() ? median : -1, false};
 }
 
-double Slope(int angle) { return angle == 90 ? 999999 : std::tan(angle * std::numbers::pi / 180); }
+double Slope(int angle) { return angle == 90 ? 999999 : std::tan(ToRadians(angle)); }
 
 // The rows on which a run is measured, and where its window begins on each. The window follows the bars' slant.
 struct RunWindow {

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <numbers>
 #include <vector>
 
 #include "deblur/bars/oned_debluring.h"
+#include "platform/base/angles.h"
 #include "platform/imaging/ov_image_process.h"
 
 namespace orvane::lvx {
@@ -16,7 +16,7 @@ constexpr float kClearlySharper = 0.05f;
 
 // How far an edge has to move along its neighbour so that it moves `distance` away from itself.
 int ProjectedDistance(const OV_LineSegmentEnhanced& neighbour, const OV_LineSegmentEnhanced& edge, double distance) {
-    const double angle = neighbour.CalcAngleBetweenLines(edge, 90) * std::numbers::pi / 180;
+    const double angle = ToRadians(neighbour.CalcAngleBetweenLines(edge, 90));
     return static_cast<int>(std::sin(angle) * static_cast<int>(distance));
 }
 

@@ -82,9 +82,9 @@ private:
     }
 
     bool Cut() {
-        constexpr int kMarginByFormat = -1, kPaper = 255, kUnscaled = 1, kAngleTolerance = 4;
+        constexpr int kMarginByFormat = -1, kWhite = 255, kUnscaled = 1, kAngleTolerance = 4;
         cut = MakeOVRefOfObject<OVMatrix>();
-        if (!CropBarcodeRegion(picture.get(), *area, cut.get(), kMarginByFormat, kPaper, toCut.get(), kUnscaled,
+        if (!CropBarcodeRegion(picture.get(), *area, cut.get(), kMarginByFormat, kWhite, toCut.get(), kUnscaled,
                                kAngleTolerance)) {
             return false;
         }

@@ -15,10 +15,6 @@ constexpr int kOffsets[] = {0, -1, 1, -2, 2};  // modules, in the order in which
 
 int RegionsFor(int modules) { return modules < 29 ? 1 : modules < 58 ? 2 : modules < 112 ? 4 : 6; }
 
-OVPoint_<int> MiddleOf(const OVPoint_<int>& a, const OVPoint_<int>& b) {
-    return OV_LineSegmentEnhanced(a, b).GetMidPoint();
-}
-
 }  // namespace
 
 void ResistDeformationDataMatrix::SplitIntoRegions() {
@@ -62,7 +58,7 @@ void ResistDeformationDataMatrix::TraceRegionLines(int side) {
             if (timing.found) {
                 const int position = expected + offset;
                 if (position < 1 || position > modules - 1) continue;
-                start = MiddleOf(timing.points[position - 1], timing.points[position]);
+                start = Truncated(MiddleOf(timing.points[position - 1], timing.points[position]));
             } else if (!finder.PointAtFraction(start, offset * moduleSize / length + float(boundary) / regions)) {
                 continue;
             }
@@ -138,7 +134,7 @@ OVPoint_<int> ResistDeformationDataMatrix::EstimateCorner(int axis, const Traced
     }
     const int boundary = axis == 0 ? position + 1 : position;
     const int point = (line.ascending ? boundary : regions - boundary) * mModulesPerRegion[axis];
-    return MiddleOf(line.points[point - 1], line.points[point]);
+    return Truncated(MiddleOf(line.points[point - 1], line.points[point]));
 }
 
 void ResistDeformationDataMatrix::CompleteCornersAcross(int axis, int line, int position, const OVPoint_<int>& corner,

@@ -6,11 +6,10 @@
 #include <numbers>
 
 #include "localization/shapes/bar_line_geometry.h"
+#include "platform/base/angles.h"
 
 namespace orvane::lvx {
 namespace {
-
-double ToRadians(int degrees) { return degrees * std::numbers::pi / 180; }
 
 struct FinderBar {
     int angle, length;  // degrees; pixels without the last mark

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
-#include <numbers>
 
+#include "platform/base/angles.h"
 #include "platform/base/ovquad.h"
 #include "settings/barcode_format.h"
 #include "settings/format_specification.h"
@@ -12,8 +12,6 @@
 
 namespace orvane::lvx {
 namespace {
-
-double ToRadians(int degrees) { return degrees * std::numbers::pi / 180; }
 
 // Places across a direction, from 0 at the corner of the region that it reaches last.
 class Projection {

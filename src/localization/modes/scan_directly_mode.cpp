@@ -15,6 +15,7 @@
 #include "pipeline/geometry_helpers.h"
 #include "pipeline/region_comparison.h"
 #include "platform/base/ovlog.h"
+#include "platform/base/point_bounds.h"
 #include "platform/imaging/ov_transform.h"
 #include "settings/barcode_format.h"
 #include "settings/localization_mode_setting.h"
@@ -30,9 +31,8 @@ constexpr int kBandMargin = 4;
 enum ScanDirection { kColumnsOnly = 1, kRowsOnly = 2 };
 
 Region BandAround(const OVQuadPoints& points) {
-    const auto [left, right] = std::minmax({points[0].x, points[1].x, points[2].x, points[3].x});
-    const auto [top, bottom] = std::minmax({points[0].y, points[1].y, points[2].y, points[3].y});
-    return {top - kBandMargin, bottom + kBandMargin, left, right};
+    const PointBounds<int> box(points);
+    return {box.top - kBandMargin, box.bottom + kBandMargin, box.left, box.right};
 }
 
 Region Turned(const Region& band, const OVMatrix& rotation) {
@@ -154,8 +154,7 @@ private:
         OVRef<LVX_CodeArea> zone = mLocator->GetFamilyZone(code);
         OVLog::m_instance.WriteTextLog(9, "DirectScan CodeArea Before FindBound %s, locatedType %d",
                                        zone->ToText().c_str(), static_cast<int>(zone->formats.groups));
-        const OVQuadPoints& v = zone->GetVertices();
-        const int next = std::max({v[0].x, v[1].x, v[2].x, v[3].x}) + 1;
+        const int next = PointBounds<int>(zone->GetVertices()).right + 1;
         std::string barcodeId;
         const bool isDecoded =
             code == DirectScanHitCode::kPostal ? DecodePostalCode(*zone) : DecodeRuns(*zone, barcodeId);

@@ -127,9 +127,9 @@ private:
         if (height < 1) return false;
         const int missing = height - image.GetRows();
         if (missing > 0) {
-            constexpr int kPaper = 255;
+            constexpr int kWhite = 255;
             OVTransform::AddShiftToOperateMat(*transform, 0, -(missing / 2));
-            return OVTransform::MakeBorder(image, image, missing / 2, missing - missing / 2, 0, 0, kPaper);
+            return OVTransform::MakeBorder(image, image, missing / 2, missing - missing / 2, 0, 0, kWhite);
         }
         const std::optional<float> centre = FindWindowCentre(window.verticalPosition);
         if (!centre) return false;

@@ -101,7 +101,7 @@ private:
             if (runs[0].length > kStartRatio * runs[1].length) {
                 return MathUtils::round(static_cast<float>(runs[0].length) / kStartModules);
             }
-            const size_t count = runs.size() - (runs.back().colour != 0 ? 1 : 0);
+            const size_t count = runs.size() - (runs.back().colour != kPaper ? 1 : 0);
             if (std::find(std::begin(kRunsOfRows), std::end(kRunsOfRows), count) != std::end(kRunsOfRows)) {
                 int pixels = 0;
                 for (size_t i = 0; i < kGuardRuns; ++i) pixels += runs[i].length;
@@ -109,7 +109,7 @@ private:
             }
             int narrowest = INT_MAX;
             for (const SegmentInfo& run : runs) {
-                if (run.colour == 0) narrowest = std::min(narrowest, run.length);
+                if (run.colour == kPaper) narrowest = std::min(narrowest, run.length);
             }
             return std::max(module, narrowest);
         }

@@ -6,6 +6,8 @@
 #include <utility>
 #include <vector>
 
+#include "platform/imaging/ink.h"
+
 namespace orvane::lvx {
 namespace {
 
@@ -78,7 +80,7 @@ public:
     }
 
 private:
-    bool IsInk(int x, int y) const { return x >= 0 && mBinary.ptr(y)[x] == 255; }
+    bool IsInk(int x, int y) const { return x >= 0 && mBinary.ptr(y)[x] == kInk; }
     int Width() const { return mRight - mLeft + 1; }
 
     // Leaves out columns with hardly any ink at both sides.
@@ -128,7 +130,7 @@ private:
             const int value = mBinary.ptr(y)[x];
             row.transitions += value != previous;
             previous = value;
-            if (value == 255) {
+            if (value == kInk) {
                 ++run;
             } else if (run > 0) {
                 row.runs.push_back(run);

@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "pipeline/corner_measures.h"
+#include "platform/base/angles.h"
 
 namespace orvane::lvx {
 namespace {
@@ -12,7 +13,6 @@ namespace {
 constexpr int kHalfTurn = 180;
 constexpr int kFewestInBand = 10;
 
-double ToRadians(int degrees) { return degrees * 3.141592653 / kHalfTurn; }
 int Wrapped(int degrees) { return (degrees % kHalfTurn + kHalfTurn) % kHalfTurn; }
 
 // Bins across a direction, from one corner of the box around all bars.

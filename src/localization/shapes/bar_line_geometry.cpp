@@ -5,13 +5,12 @@
 #include <cstdlib>
 
 #include "pipeline/geometry_helpers.h"
+#include "platform/base/angles.h"
 #include "platform/base/mathutils.h"
 #include "platform/imaging/contour.h"
 
 namespace orvane::lvx {
 namespace {
-
-double ToRadians(double degrees) { return degrees * 3.141592653 / 180.0; }
 
 OVPoint_<int> Truncated(float x, float y) { return {MathUtils::truncate(x), MathUtils::truncate(y)}; }
 

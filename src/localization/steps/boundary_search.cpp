@@ -268,7 +268,7 @@ bool IsDoubtfulDataMatrix(const LVX_CodeArea& area) {
     constexpr uint8_t kSure = 90;
     constexpr float kSmallModule = 2.0f, kLeastModules = 10.0f;
     if (!area.formats.IsFormat(BFG_DATAMATRIX) || DataMatrixConfidence(area) >= kSure) return false;
-    const auto isTimingEdge = [](const EdgeStatusRecord& edge) { return edge.status == 1; };
+    const auto isTimingEdge = [](const EdgeStatusRecord& edge) { return edge.status == DMES_ALTERNATING; };
     const auto timingEdges = std::count_if(std::begin(area.edgeStates), std::end(area.edgeStates), isTimingEdge);
     const bool hasSmallModules =
         std::any_of(std::begin(area.edgeStates), std::end(area.edgeStates),

@@ -10,6 +10,7 @@
 #include "pipeline/decoded_barcode.h"
 #include "pipeline/region_comparison.h"
 #include "platform/base/mathutils.h"
+#include "platform/imaging/ink.h"
 #include "platform/imaging/ov_transform.h"
 #include "platform/imaging/sections/section_processor.h"
 #include "platform/imaging/tasks/task_output.h"
@@ -189,7 +190,7 @@ float WhiteRatioAlongLine(const OVMatrix& binary, const OV_LineSegmentEnhanced& 
     std::vector<OVPoint_<int>> pixels;
     line.Pixelate(pixels, 0, length >= 2 * kSamples ? length / kSamples : 1);
     const auto ink = std::count_if(pixels.begin(), pixels.end(), [&](const OVPoint_<int>& p) {
-        return binary.isValidPoint(p) && binary.ptr(p.y)[p.x] == 255;
+        return binary.isValidPoint(p) && binary.ptr(p.y)[p.x] == kInk;
     });
     return static_cast<float>(ink) / pixels.size();
 }

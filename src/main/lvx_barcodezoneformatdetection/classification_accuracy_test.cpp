@@ -156,14 +156,14 @@ cv::Mat DrawBlockOfText(std::mt19937& random) {
 
 // Cut out as closely as a locator does.
 cv::Mat DrawLetters(int count, int height, std::mt19937& random) {
-    constexpr int kInk = 30, kPaper = 235;
+    constexpr int kInkGrey = 30, kPaperGrey = 235;
     std::string text(count, ' ');
     const char first = random() % 2 == 0 ? 'A' : 'a';
     for (char& c : text) c = static_cast<char>(first + random() % 26);
-    cv::Mat page(4 * height, (count + 2) * 2 * height, CV_8U, cv::Scalar(kPaper));
-    cv::putText(page, text, {height, 2 * height}, cv::FONT_HERSHEY_SIMPLEX, height / 22.0, kInk,
+    cv::Mat page(4 * height, (count + 2) * 2 * height, CV_8U, cv::Scalar(kPaperGrey));
+    cv::putText(page, text, {height, 2 * height}, cv::FONT_HERSHEY_SIMPLEX, height / 22.0, kInkGrey,
                 std::max(1, height / 10), cv::LINE_AA);
-    return page(cv::boundingRect(page < (kInk + kPaper) / 2)).clone();
+    return page(cv::boundingRect(page < (kInkGrey + kPaperGrey) / 2)).clone();
 }
 
 cv::Mat DrawTexture(std::mt19937& random) {
@@ -177,13 +177,13 @@ cv::Mat DrawTexture(std::mt19937& random) {
 // Decoders refuse what is left: the strokes of a word may run on like bars.
 TEST(SlowClassification, WhatElseIsPrintedIsNoCode) {
     constexpr int kZones = 500;
-    struct Lure {
+    struct Decoy {
         const char* name;
         Draw draw;
         double leastShare;
     };
     std::mt19937 random(TestSeed(6));
-    for (const Lure& lure : std::vector<Lure>{
+    for (const Decoy& decoy : std::vector<Decoy>{
              {"block of text", DrawBlockOfText, 0.98},
              {"line of text",
               [](auto& random) { return DrawLetters(Pick(random, 12, 40), Pick(random, 12, 40), random); }, 0.8},
@@ -193,10 +193,10 @@ TEST(SlowClassification, WhatElseIsPrintedIsNoCode) {
          }) {
         int refused = 0;
         for (int i = 0; i < kZones; ++i) {
-            refused += !ClassifyPhoto({lure.draw(random), {}}, {1, 1}, random)->formats.HasAnyFormat(kLinearFamily);
+            refused += !ClassifyPhoto({decoy.draw(random), {}}, {1, 1}, random)->formats.HasAnyFormat(kLinearFamily);
         }
-        std::printf("%-14s %d of %d refused\n", lure.name, refused, kZones);
-        EXPECT_GE(refused, lure.leastShare * kZones) << lure.name;
+        std::printf("%-14s %d of %d refused\n", decoy.name, refused, kZones);
+        EXPECT_GE(refused, decoy.leastShare * kZones) << decoy.name;
     }
 }
 

@@ -6,13 +6,16 @@
 #include <utility>
 #include <vector>
 
+#include "platform/imaging/ink.h"
+
 namespace matrixcore {
 
+using orvane::kInk;
+using orvane::kPaper;
 using orvane::MakeOVRefOfObject;
 
 namespace {
 
-constexpr uint8_t kBlack = 255;
 constexpr int kBucketShift = 3;
 constexpr int kNoBlackPoint = -1;
 
@@ -72,7 +75,7 @@ void MarkBlackPixels(const OVMatrix& source, OVMatrix* image, BitMatrix* bits, I
         const uint8_t* row = source.ptr(y);
         if (image) {
             uint8_t* imageRow = image->ptr(y);
-            for (int x = 0; x < width; x++) imageRow[x] = isBlack(row[x]) ? kBlack : 0;
+            for (int x = 0; x < width; x++) imageRow[x] = isBlack(row[x]) ? kInk : kPaper;
         }
         for (int x = 0; bits && x < width; x++) {
             if (isBlack(row[x])) bits->set(x, y);
@@ -314,7 +317,7 @@ void HybridBinarizer::binarizeBlocks() {
             if (outputToMatrix) {
                 uint8_t* out = matrix->ptr(y);
                 const uint8_t* threshold = thresholds.data();
-                for (int x = 0; x < width; x++) out[x] |= pixels[x] <= threshold[x] ? kBlack : 0;
+                for (int x = 0; x < width; x++) out[x] |= pixels[x] <= threshold[x] ? kInk : kPaper;
             } else {
                 for (int x = 0; x < width; x++) {
                     if (pixels[x] <= thresholds[x]) blackMatrix->set(x, y);

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <utility>
 
+#include "platform/imaging/ink.h"
 #include "platform/imaging/ov_transform.h"
 
 namespace orvane::lvx {
@@ -13,8 +14,6 @@ namespace orvane::lvx {
 using matrixcore::BitMatrix;
 
 namespace {
-
-constexpr uint8_t kDark = 255;
 
 using Points = std::vector<OVPoint_<float>>;
 
@@ -36,7 +35,7 @@ bool IsDarkByMajority(const OVMatrix& image, int centreX, int centreY) {
     const int left = std::max(centreX - 1, 0), right = std::min(centreX + 1, image.GetCols() - 1);
     for (int y = std::max(centreY - 1, 0); y <= std::min(centreY + 1, image.GetRows() - 1); y++) {
         const uint8_t* row = image.ptr(y);
-        for (int x = left; x <= right; x++) dark += row[x] == kDark;
+        for (int x = left; x <= right; x++) dark += row[x] == kInk;
     }
     return dark >= kNeededOfNine;
 }
@@ -127,7 +126,7 @@ void SampleModuleGrid(const LVXBarocdeModuleSampler& sampler, OVRef<BitMatrix>& 
             const OVPoint_<float>& point = line[column];
             if (IsMarkedOutside(point)) continue;
             const int x = int(point.x + rounding), y = int(point.y + rounding);
-            const bool dark = majority3x3 ? IsDarkByMajority(image, x, y) : image.ptr(y)[x] == kDark;
+            const bool dark = majority3x3 ? IsDarkByMajority(image, x, y) : image.ptr(y)[x] == kInk;
             if (dark) modules->set(columnOffset + column, rowOffset + row);
         }
     }

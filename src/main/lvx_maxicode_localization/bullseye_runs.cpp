@@ -7,6 +7,7 @@
 
 #include "platform/base/mathutils.h"
 #include "platform/base/ovlinesegment.h"
+#include "platform/imaging/ink.h"
 
 namespace orvane::lvx {
 namespace {
@@ -117,7 +118,7 @@ BullseyeRuns WalkFromBullseye(const OVMatrix& binary, const OVPoint_<int>& centr
         const int step = isNoise ? 2 : 1;
         if (!isSame && !isNoise) {
             walk.runs.push_back(Sign(colour, length));
-            if (colour != 0 && length > specks && ++rings == kRings) return walk;
+            if (colour != kPaper && length > specks && ++rings == kRings) return walk;
             length = 0;
         }
         length += step;

@@ -7,6 +7,7 @@
 #include "main/lvx_barcodezoneformatdetection/classifiers/bar_probes.h"
 #include "main/lvx_barcodezoneformatdetection/classifiers/format_classifier.h"
 #include "platform/base/mathutils.h"
+#include "platform/imaging/ink.h"
 
 namespace orvane::lvx {
 namespace {
@@ -218,7 +219,7 @@ bool PDF417EndSearchRegion::HasThinStrokes(const Group& group) const {
     for (double v : {0.25, 0.5, 0.75}) {
         OV_BinaryImageProbeLine::ParameterObject settings(mImage, lineAt(v));
         settings.mostRuns = kMostRuns;
-        settings.firstColour = kBarColour;
+        settings.firstColour = kInk;
         const OV_BinaryImageProbeLine probe(settings, 0);
         const std::vector<SegmentInfo>& runs = probe.GetSegmentInfoVector();
         for (size_t i = 1; i < runs.size(); i += 2) {
@@ -255,7 +256,7 @@ bool PDF417EndSearchRegion::CheckTwoLineGroup(const Group& group, const PDF417Pr
     const float moduleSize = (a.moduleSize + b.moduleSize) / 2;
     const bool isStart = group.kind == PPK_START;
     const int leastModules = isStart ? 6 : 5, mostModules = isStart ? 10 : 9;
-    const auto isWide = [&](const SegmentInfo& run) { return run.colour == kBarColour && run.length > 3 * moduleSize; };
+    const auto isWide = [&](const SegmentInfo& run) { return run.colour == kInk && run.length > 3 * moduleSize; };
     const auto isInPlace = [&](const SegmentInfo& bar, double pixelsFromEnd) {
         return bar.length >= leastModules * moduleSize && bar.length <= mostModules * moduleSize &&
                pixelsFromEnd <= 2 * moduleSize;

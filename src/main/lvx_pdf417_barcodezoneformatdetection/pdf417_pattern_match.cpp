@@ -5,6 +5,7 @@
 
 #include "main/lvx_barcodezoneformatdetection/classifiers/bar_probes.h"
 #include "platform/base/mathutils.h"
+#include "platform/imaging/ink.h"
 
 namespace orvane::lvx {
 namespace {
@@ -138,7 +139,7 @@ void MatchSplitStart(const Runs& runs, int lastSpace, std::vector<PDF417PatternC
     int total = 0, light = 0;
     for (int i = firstStroke - 1; i >= 0; --i) {
         total += runs[i].length;
-        if (runs[i].colour != kBarColour) {
+        if (runs[i].colour != kInk) {
             light += runs[i].length;
             continue;
         }
@@ -197,13 +198,13 @@ void MatchStartPattern(const OV_BinaryImageProbeLine& line, int lineIndex, bool 
     const Runs& runs = line.GetSegmentInfoVector();
     const int count = CountExaminedRuns(runs), runsBehindBar = kStart.elements - 1;
     std::vector<PDF417PatternCandidate> found;
-    for (int bar : FindRunsOfColour(runs, kBarColour, 0, count - runsBehindBar)) {
+    for (int bar : FindRunsOfColour(runs, kInk, 0, count - runsBehindBar)) {
         MatchWholeStart(runs, bar, alternative ? &alternative->GetSegmentInfoVector() : nullptr, found);
     }
     for (int space : FindRunsOfColour(runs, 0, runsBehindBar, count)) MatchSplitStart(runs, space, found);
     if (found.empty()) {
         const int end = count - kMeltedElements + 1;
-        for (int bar : FindRunsOfColour(runs, kBarColour, 0, end)) MatchMeltedStart(runs, bar, found);
+        for (int bar : FindRunsOfColour(runs, kInk, 0, end)) MatchMeltedStart(runs, bar, found);
     }
     AddCandidates(std::move(found), line, lineIndex, outerLine, candidates);
 }
@@ -212,7 +213,7 @@ void MatchStopPattern(const OV_BinaryImageProbeLine& line, int lineIndex, bool o
                       std::vector<PDF417PatternCandidate>& candidates) {
     const Runs& runs = line.GetSegmentInfoVector();
     std::vector<PDF417PatternCandidate> found;
-    for (int bar : FindRunsOfColour(runs, kBarColour, kStop.elements - 1, CountExaminedRuns(runs))) {
+    for (int bar : FindRunsOfColour(runs, kInk, kStop.elements - 1, CountExaminedRuns(runs))) {
         MatchStop(runs, bar, found);
     }
     AddCandidates(std::move(found), line, lineIndex, outerLine, candidates);

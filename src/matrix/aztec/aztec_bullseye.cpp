@@ -7,14 +7,13 @@
 #include "matrix/aztec/aztec_sampler.h"
 #include "platform/base/mathutils.h"
 #include "platform/base/ovquad.h"
+#include "platform/imaging/ink.h"
 
 namespace orvane::lvx {
 namespace {
 
 using Place = OVPoint_<float>;
 using Pixel = OVPoint_<int>;
-
-constexpr int kDark = 255, kLight = 0;
 
 // The way outwards to each corner.
 constexpr Pixel kOutwards[4] = {{1, -1}, {1, 1}, {-1, 1}, {-1, -1}};
@@ -63,7 +62,7 @@ bool AztecSampler::FindBullsEyeCorners(const Place& centre, Corners& corners) {
     constexpr int kMostRings = 8;
     constexpr float kSizeTolerance = 0.25f;
     Corners inner = {centre, centre, centre, centre};
-    int colour = kDark;
+    int colour = kInk;
     for (nbCenterLayers = 1; nbCenterLayers <= kMostRings; ++nbCenterLayers) {
         Corners outer;
         for (int i = 0; i < 4; ++i) outer[i] = GetFirstDifferent(inner[i], colour, kOutwards[i].x, kOutwards[i].y);
@@ -73,7 +72,7 @@ bool AztecSampler::FindBullsEyeCorners(const Place& centre, Corners& corners) {
             if (!(std::abs(share - 1) <= kSizeTolerance) || !IsWhiteOrBlackRectangle(outer)) break;
         }
         inner = outer;
-        colour = kDark - colour;
+        colour = kInk - colour;
     }
     if (nbCenterLayers != 5 && nbCenterLayers != 7) return false;
     compact = nbCenterLayers == 5;
@@ -112,8 +111,8 @@ bool AztecSampler::IsWhiteOrBlackRectangle(Corners corners) const {
                            std::clamp(corners[i].y - float(kOutwards[i].y * inwards), 0.0f, float(imageHeight - 1)));
         }
         const int colour = GetColor(corners[3], corners[0]);
-        if (colour != 0 && GetColor(corners[0], corners[1]) == colour && GetColor(corners[1], corners[2]) == colour &&
-            GetColor(corners[2], corners[3]) == colour) {
+        if (colour != kPaper && GetColor(corners[0], corners[1]) == colour &&
+            GetColor(corners[1], corners[2]) == colour && GetColor(corners[2], corners[3]) == colour) {
             return true;
         }
     }
@@ -136,7 +135,7 @@ int AztecSampler::GetColor(const Place& from, const Place& to) const {
     }
     const float ratio = float(different) / length;
     if (ratio > kStray && ratio < 1 - kStray) return 0;
-    return (reference == kDark) == (ratio <= kStray) ? 1 : -1;
+    return (reference == kInk) == (ratio <= kStray) ? 1 : -1;
 }
 
 bool AztecSampler::RetryWithRefinedCorners(Corners& corners) {
@@ -187,7 +186,7 @@ int AztecSampler::CountEdgeTransitions(const Pixel& from, const Pixel& to, int s
         at.Set(std::clamp(at.x, 0, imageWidth - 1), std::clamp(at.y, 0, imageHeight - 1));
         Pixel inside = at;
         inside[axis] = std::clamp(at[axis] - outwards, 0, (axis == 0 ? imageWidth : imageHeight) - 1);
-        count += image_->ptr(at.y)[at.x] == kLight && image_->ptr(inside.y)[inside.x] == kDark;
+        count += image_->ptr(at.y)[at.x] == kPaper && image_->ptr(inside.y)[inside.x] == kInk;
     }
     return count;
 }

@@ -7,13 +7,13 @@
 
 #include "platform/base/mathutils.h"
 #include "platform/base/ovlinesegmentalgorithm.h"
+#include "platform/imaging/ink.h"
 #include "platform/imaging/ov_transform.h"
 
 namespace orvane::lvx {
 namespace {
 
 enum Edge { kTop, kRight, kBottom, kLeft };  // the first two are the timing sides
-constexpr int kDark = 255, kLight = 0;
 
 using Pixel = OVPoint_<int>;
 using Place = OVPoint_<float>;
@@ -122,7 +122,7 @@ private:
         const int across = edge == kBottom ? 1 : 0;
         std::vector<Pixel> centres;
         for (Pixel place : modules) {
-            const std::optional<ColourRun> run = MeasureColourRun(place, kDark, across);
+            const std::optional<ColourRun> run = MeasureColourRun(place, kInk, across);
             if (!run || run->Length(across) >= tooLong) continue;
             place[across] = run->Middle(across) + (edge == kBottom && run->Length(across) % 2 == 0);
             centres.push_back(place);
@@ -135,7 +135,7 @@ private:
         const int along = edge == kTop ? 0 : 1, across = 1 - along;
         std::vector<ColourRun> runs(modules.size());
         for (size_t i = 0; i < modules.size(); ++i) {
-            const int colour = i % 2 == 0 ? kDark : kLight;
+            const int colour = i % 2 == 0 ? kInk : kPaper;
             const std::optional<Pixel> centre = CentreAlong(modules[i], colour, along);
             if (centre) runs[i] = *MeasureColourRun(*centre, colour, across);
         }
@@ -169,7 +169,7 @@ private:
         if (!start) return {};
         const std::optional<Pixel> found = centre(*start);
         // A light module opens to the paper outside, where runs are endless.
-        return found || colour == kDark ? found : FindNeighbour(*start, centre);
+        return found || colour == kInk ? found : FindNeighbour(*start, centre);
     }
 
     template <class Try>

@@ -6,6 +6,7 @@
 #include "main/lvx_barcodezoneformatdetection/classifiers/datamatrix_edge_probe.h"
 #include "matrix/datamatrix/dm_run_helpers.h"
 #include "platform/base/mathutils.h"
+#include "platform/imaging/ink.h"
 #include "platform/imaging/probe_line.h"
 
 namespace orvane::lvx {
@@ -75,8 +76,8 @@ bool ChooseTimingProbeLine(const OVMatrix& image, OV_LineSegmentEnhanced& side, 
         const OV_BinaryImageProbeLine::SegmentVec& runs = probe.GetSegmentInfoVector();
         float size = moduleSize, score = 0;
         int inkPercent = 0;
-        const int status = AnalyzeAlternatingRuns(runs, probe.GetFirstSegmentColour() == 255, lines[i].GetPixelLength(),
-                                                  size, inkPercent, score);
+        const int status = AnalyzeAlternatingRuns(runs, probe.GetFirstSegmentColour() == kInk,
+                                                  lines[i].GetPixelLength(), size, inkPercent, score);
         if (status != DMES_ALTERNATING) continue;
         // Only a clear gain moves the side.
         const float irregularity = MeasureRunRegularity(runs);

@@ -15,7 +15,6 @@ namespace {
 
 constexpr size_t kMostRows = 200;
 
-OVPoint_<int> MiddleOf(const OVPoint_<int>& a, const OVPoint_<int>& b) { return {(a.x + b.x) / 2, (a.y + b.y) / 2}; }
 OVPoint_<int> Beyond(const OVPoint_<int>& from, const OVPoint_<int>& to) {
     return {2 * to.x - from.x, 2 * to.y - from.y};
 }
@@ -112,7 +111,7 @@ void DotRowFinder::FillGapsOfRow(DotRow& row) const {
         const OVPoint_<int>&a = row.dots[i], &b = row.dots[i + 1];
         const int gap = b.x - a.x;
         if (gap > smallGap && gap < largeGap) {
-            propose(a, b, MiddleOf(a, b));
+            propose(a, b, Truncated(MiddleOf(a, b)));
         } else if (gap >= largeGap) {
             propose(a, b, Beyond(a, b));
             if (i > 0 && a.x - row.dots[i - 1].x >= largeGap) propose(a, b, Beyond(b, a));
@@ -275,7 +274,7 @@ void DotRowFinder::AddDotsOfDiagonal(const Diagonal& diagonal) {
     for (int i = 0; i + 1 < count; ++i) {
         const OVPoint_<int>&a = mMarks.points[marks[i]], &b = mMarks.points[marks[i + 1]];
         const int rows = rowOf(i + 1) - rowOf(i);
-        if (rows == 2) ProposeDot(rowOf(i) + 1, a, b, MiddleOf(a, b));
+        if (rows == 2) ProposeDot(rowOf(i) + 1, a, b, Truncated(MiddleOf(a, b)));
         if (rows != 1) continue;
         if (i == 0 || rowOf(i) - rowOf(i - 1) > 2) ProposeDot(rowOf(i) - 1, a, b, Beyond(b, a));
         if (i + 2 == count || rowOf(i + 2) - rowOf(i + 1) > 2) ProposeDot(rowOf(i + 1) + 1, a, b, Beyond(a, b));

@@ -130,7 +130,7 @@ void AlignLineToDots(const OVMatrix& image, OVPoint_<int>& a, OVPoint_<int>& b, 
     const int count = static_cast<int>(runs.size());
     if (count == 0) return;
     const auto isDotLong = [&](int i) { return runs[i].length <= 2 * step && runs[i].length >= 0.5f * step; };
-    int first = runs[0].colour == 0 ? 1 : 0, last = runs[count - 1].colour != 0 ? count - 1 : count - 2;
+    int first = runs[0].colour == kPaper ? 1 : 0, last = runs[count - 1].colour != kPaper ? count - 1 : count - 2;
     while (first < count && !isDotLong(first)) first += 2;
     if (first >= count - 1) return;
     while (last > 0 && !isDotLong(last)) last -= 2;

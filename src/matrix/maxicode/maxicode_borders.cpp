@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
-#include <numbers>
 #include <vector>
 
 #include "matrix/maxicode/maxicode_tilts.h"
 #include "pipeline/geometry_helpers.h"
+#include "platform/base/angles.h"
 #include "platform/base/mathutils.h"
 #include "platform/base/ovlinesegment.h"
 #include "platform/base/ovlinesegmentalgorithm.h"
@@ -160,7 +160,7 @@ public:
     }
 
 private:
-    static double TangentOf(int degrees) { return std::tan(degrees * std::numbers::pi / 180); }
+    static double TangentOf(int degrees) { return std::tan(ToRadians(degrees)); }
     static int RoundFloat(double value) { return MathUtils::round(static_cast<float>(value)); }
 
     const OVMatrix& mBinary;

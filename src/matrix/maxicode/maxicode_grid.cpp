@@ -130,8 +130,8 @@ private:
     };
 
     bool IsCandidate(int y) const {
-        constexpr int kPaper = 235;
-        if (mProfile.sums[y] == 0 || mProfile.sums[y] > int64_t{kPaper} * mGrey.GetCols()) return false;
+        constexpr int kPaperGrey = 235;
+        if (mProfile.sums[y] == 0 || mProfile.sums[y] > int64_t{kPaperGrey} * mGrey.GetCols()) return false;
         const uint8_t* row = mBinary.ptr(y);
         return std::count(row, row + mBinary.GetCols(), 0) >= mColumnPitch;
     }

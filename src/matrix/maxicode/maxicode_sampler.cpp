@@ -9,6 +9,7 @@
 #include "matrix/maxicode/maxicode_module_sampling.h"
 #include "pipeline/decode_hints.h"
 #include "platform/base/mathutils.h"
+#include "platform/base/point_bounds.h"
 #include "platform/imaging/ov_image_process.h"
 #include "platform/imaging/ov_transform.h"
 #include "settings/format_specification.h"
@@ -157,11 +158,10 @@ bool MXSampler::TakeWiderPicture(const MaxiCodeInfo& symbol) {
     if (!toSource->Invert() || !GetEnlargedSymbolQuad(mPicture, quad)) return false;
 
     quad = OVTransform::CalOperatePts(quad, toSource.get());
-    const auto [minX, maxX] = std::minmax({quad[0].x, quad[1].x, quad[2].x, quad[3].x});
-    const auto [minY, maxY] = std::minmax({quad[0].y, quad[1].y, quad[2].y, quad[3].y});
-    const int left = std::max(minX, 0), top = std::max(minY, 0);
-    const int width = std::min(maxX, source->GetCols() - 1) - left,
-              height = std::min(maxY, source->GetRows() - 1) - top;
+    const PointBounds<int> box(quad);
+    const int left = std::max(box.left, 0), top = std::max(box.top, 0);
+    const int width = std::min(box.right, source->GetCols() - 1) - left,
+              height = std::min(box.bottom, source->GetRows() - 1) - top;
     if (width <= 1 || height <= 1) return false;
 
     const auto grey = MakeOVRefOfObject<OVMatrix>(*source, OVRect_<int>(left, top, width, height));

@@ -8,6 +8,7 @@
 #include "oned/characters/width_scoring.h"
 #include "oned/oned_decoder_base.h"
 #include "oned/rows/edge_view.h"
+#include "platform/imaging/ink.h"
 #include "settings/format_families.h"
 
 namespace orvane::lvx {
@@ -44,7 +45,7 @@ bool FillWidths(const Elements& elements, ElementRange range, const OnedMatchOpt
     for (int i = range.first; i <= range.last; ++i) {
         const SegmentInfo& element = elements[i];
         int width = element.finerLength;
-        if (element.colour != 255) {
+        if (element.colour != kInk) {
             width -= options.relStartSpread;
         } else if (options.relStopSpread >= 0 || element.length >= thinBar) {
             width += options.relStopSpread;

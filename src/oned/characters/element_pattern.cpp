@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "platform/imaging/ink.h"
+
 namespace orvane::lvx {
 
 std::vector<SegmentInfo> GetRunsAlong(const OVMatrix& image, const OV_LineSegment& line, int firstColour) {
@@ -11,8 +13,8 @@ std::vector<SegmentInfo> GetRunsAlong(const OVMatrix& image, const OV_LineSegmen
 }
 
 OV_LineSegmentEnhanced GetInkSpan(const std::vector<SegmentInfo>& runs) {
-    const bool beginsWithPaper = runs.front().colour == 0 && runs.size() > 1;
-    const bool endsWithPaper = runs.back().colour == 0 && runs.size() > 1;
+    const bool beginsWithPaper = runs.front().colour == kPaper && runs.size() > 1;
+    const bool endsWithPaper = runs.back().colour == kPaper && runs.size() > 1;
     const SegmentInfo &first = runs[beginsWithPaper ? 1 : 0], &last = runs[runs.size() - (endsWithPaper ? 2 : 1)];
     return {{first.startX, first.startY}, {last.endX, last.endY}};
 }

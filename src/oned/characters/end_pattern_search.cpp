@@ -7,6 +7,7 @@
 #include "oned/characters/width_scoring.h"
 #include "oned/oned_decoder_base.h"
 #include "oned/rows/edge_view.h"
+#include "platform/imaging/ink.h"
 #include "settings/format_families.h"
 
 namespace orvane::lvx {
@@ -25,7 +26,7 @@ void CollectWidths(const Elements& elements, int first, int last, int spread, On
     int* const places = lists.elements.data();
     int kept = 0;
     for (int i = first; i <= last; ++i) {
-        widths[kept] = elements[i].finerLength + (elements[i].colour == 0 ? -spread : spread);
+        widths[kept] = elements[i].finerLength + (elements[i].colour == kPaper ? -spread : spread);
         places[kept] = i;
         if (widths[kept] >= 1) ++kept;
     }
@@ -117,9 +118,9 @@ bool LVXIFragmentDecoder::FindEndPatternUnits(OnedFragmentContext& context, int 
     const int count = static_cast<int>(elements.size());
     if (firstElement < 0 || firstElement >= count || lastElement >= count) return false;
     int first = firstElement, last = lastElement;
-    while (first <= lastElement && elements[first].colour != 255) ++first;
-    while (last >= 1 && elements[last].colour != 255) --last;
-    if (last < first || elements[last].colour != 255) return false;
+    while (first <= lastElement && elements[first].colour != kInk) ++first;
+    while (last >= 1 && elements[last].colour != kInk) --last;
+    if (last < first || elements[last].colour != kInk) return false;
 
     PrepareOptions(context, first, last);
     OnedMatchOptions& options = *context.options;

@@ -40,10 +40,6 @@ int CountWideElements(const OnedMatchOptions& options, const int* widths) {
 class LVXCode11FragmentDecoder final : public LVXIFragmentDecoder {
     void FillFragmentParams(OnedFragmentParams& params, int, int) const override { params = kPatterns.Describe(); }
 
-    void SelectEndPatternRow(OnedFragmentContext&, OnedPattern& pattern, bool atStart) const override {
-        pattern.mSymbolValue = atStart ? 10 : 8;
-    }
-
     bool MatchCharacterWindow(OnedFragmentContext&, const CharacterWindow&, std::vector<OnedPattern>&, OnedPattern&,
                               bool&) const override {
         return false;

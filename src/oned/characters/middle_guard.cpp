@@ -1,6 +1,7 @@
 #include "oned/characters/middle_guard.h"
 
 #include "oned/oned_decoder_base.h"
+#include "platform/imaging/ink.h"
 
 namespace orvane::lvx {
 
@@ -11,7 +12,7 @@ bool FindOnlyMiddleGuard(OnedFragmentContext& context, int first, int last, Oned
     widths.clear();
     for (int i = first; i <= last; ++i) {
         const SegmentInfo& element = (*context.elements)[i];
-        widths.push_back(element.finerLength + (element.colour == 0 ? -spread : spread));
+        widths.push_back(element.finerLength + (element.colour == kPaper ? -spread : spread));
     }
     OnedPattern pattern;
     pattern.mWidthTable = kGuardModules;

@@ -1,5 +1,7 @@
 #include "oned/characters/module_count_runs.h"
 
+#include "platform/imaging/ink.h"
+
 namespace orvane::lvx {
 
 void ModuleCountsToScanSegments(const std::vector<int>& counts, std::vector<SegmentInfo>& runs, int& total,
@@ -14,7 +16,7 @@ void ModuleCountsToScanSegments(const std::vector<int>& counts, std::vector<Segm
         run.finerLength = kModuleTenths * counts[i];
         run.startOffset = total;
         run.finerStart = kModuleTenths * total;
-        run.colour = i % 2 == 0 ? 255 : 0;
+        run.colour = i % 2 == 0 ? kInk : kPaper;
         total += counts[i];
     }
 }

@@ -12,6 +12,7 @@
 #include "oned/characters/width_scoring.h"
 #include "oned/results/result_assembly.h"
 #include "oned/rows/fine_units.h"
+#include "platform/imaging/ink.h"
 
 namespace orvane::lvx {
 namespace {
@@ -76,7 +77,7 @@ std::optional<PatchMatch> FindPatchPattern(const std::vector<SegmentInfo>& runs,
     PatchMatch match;
     match.threshold = kThreshold;
     size_t first = 0;
-    while (first < runs.size() && runs[first].colour != 255) ++first;
+    while (first < runs.size() && runs[first].colour != kInk) ++first;
     for (; first + kElements <= runs.size() && runs[first + kElements - 1].endOffset < reach; first += 2) {
         const auto pixelsAt = [&](int i) { return runs[first + i].length; };
         const auto fineAt = [&](int i) { return ToFine(pixelsAt(i), static_cast<int>(length)); };

@@ -16,6 +16,7 @@
 #include "oned/results/result_assembly.h"
 #include "oned/results/result_corners.h"
 #include "platform/base/mathutils.h"
+#include "platform/imaging/ink.h"
 
 namespace orvane::lvx {
 namespace {
@@ -51,14 +52,14 @@ std::span<const SegmentInfo> FindCode(const std::vector<SegmentInfo>& runs, cons
     constexpr int kWidestSpace = 3;  // of the usual one
     const auto isBarOfZone = [&](const SegmentInfo& run) {
         const OVPoint_<int> middle((run.startX + run.endX) / 2, (run.startY + run.endY) / 2);
-        return run.colour != 0 && zone.CalcPointPositionRelation(middle, 0) != QPR_OUTSIDE;
+        return run.colour != kPaper && zone.CalcPointPositionRelation(middle, 0) != QPR_OUTSIDE;
     };
     auto first = std::find_if(runs.begin(), runs.end(), isBarOfZone);
     if (first == runs.end()) return {};
     auto last = std::find_if(runs.rbegin(), runs.rend(), isBarOfZone).base() - 1;
     std::vector<int> spaces;
     for (auto run = first; run != last; ++run) {
-        if (run->colour == 0) spaces.push_back(run->length);
+        if (run->colour == kPaper) spaces.push_back(run->length);
     }
     if (spaces.empty()) return {};
     const auto median = spaces.begin() + std::ssize(spaces) / 2;
@@ -74,7 +75,8 @@ std::span<const SegmentInfo> FindCode(const std::vector<SegmentInfo>& runs, cons
 class RowWidths {
 public:
     RowWidths(std::span<const SegmentInfo> runs, bool readsShort) : mRuns(runs), mReadsShort(readsShort) {
-        for (size_t i = 1; i + 1 < runs.size(); ++i) (runs[i].colour == 0 ? mSpaces : mBars).push_back(runs[i].length);
+        for (size_t i = 1; i + 1 < runs.size(); ++i)
+            (runs[i].colour == kPaper ? mSpaces : mBars).push_back(runs[i].length);
         mSpace = Mean(mSpaces);
     }
 
@@ -83,7 +85,8 @@ public:
         constexpr double kSpreadOfSpaces = 0.5;
         constexpr size_t kMostBars = 16, kFewestSpaces = 4;
         if (mBars.size() > kMostBars || mSpaces.size() < (mReadsShort ? 1 : kFewestSpaces)) return {};
-        if (!AreEquallyWide(mSpaces, kSpreadOfSpaces) || !HasPaperAtEnds(mReadsShort ? kPaperOfShortCodes : kPaper))
+        if (!AreEquallyWide(mSpaces, kSpreadOfSpaces) ||
+            !HasPaperAtEnds(mReadsShort ? kPaperOfShortCodes : kPaperOfCodes))
             return {};
         const std::optional<float> limit = FindLimitOfNarrowBars();
         if (!limit) return {};
@@ -104,7 +107,7 @@ private:
     bool HasPaperAtEnds(float spaces) const {
         constexpr int kPixelsOfEdge = 1;
         const auto isPaper = [&](const SegmentInfo& run) {
-            return run.colour == 0 && run.length + kPixelsOfEdge >= spaces * mSpace;
+            return run.colour == kPaper && run.length + kPixelsOfEdge >= spaces * mSpace;
         };
         return isPaper(mRuns.front()) && isPaper(mRuns.back());
     }
@@ -135,7 +138,7 @@ private:
     }
 
     // Spaces. The pictures of small zones have small margins.
-    static constexpr float kPaper = 0.8f, kPaperOfShortCodes = 0.4f;
+    static constexpr float kPaperOfCodes = 0.8f, kPaperOfShortCodes = 0.4f;
 
     const std::span<const SegmentInfo> mRuns;
     const bool mReadsShort;

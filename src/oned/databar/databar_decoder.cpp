@@ -61,7 +61,7 @@ bool LVXDatabarDecoder::ReadRows(bool reverse, int direction) {
     constexpr int kFirstRows = 3, kLeftOnly = 1, kRightOnly = 2;
     UpdateAverageRowSpan(reverse);
     SortRowGroups();
-    for (const OVRef<LVXOnedRowDecoder>& row : mScanRows) row->mEndStates[0] = row->mEndStates[3] = kSettledEnd;
+    for (const OVRef<LVXOnedRowDecoder>& row : mScanRows) row->mEndStates[0] = row->mEndStates[3] = kUnreadEnd;
     TakeFirstRows(kFirstRows);
 
     const auto hasToStop = [this] { return IsStopRequested() || IsTimeUp(mHints); };

@@ -82,7 +82,7 @@ bool LVXDataBarExpandedStackedDecoder::ReadSymbolRow(int row, bool reverse) {
     SortRowGroups();
     std::stable_partition(mScanRows.begin(), mScanRows.end(),
                           [](const OVRef<LVXOnedRowDecoder>& line) { return HasBothFinders(*line); });
-    for (const OVRef<LVXOnedRowDecoder>& line : mScanRows) line->mEndStates[0] = line->mEndStates[3] = kSettledEnd;
+    for (const OVRef<LVXOnedRowDecoder>& line : mScanRows) line->mEndStates[0] = line->mEndStates[3] = kUnreadEnd;
     MergeRowResults(reverse);
     if (!isLast && mUnitSequence.size() < kUnitsOfPair * mPairsPerRow) return false;
     VoteCandidatePatterns();

@@ -7,6 +7,7 @@
 #include "oned/databar/databar_finders.h"
 #include "oned/oned_decoder_base.h"
 #include "oned/rows/run_profile_helpers.h"
+#include "platform/imaging/ink.h"
 #include "settings/format_families.h"
 #include "settings/format_specification.h"
 
@@ -28,7 +29,8 @@ public:
             if (!MatchOmnidirectional(finder)) continue;
             SetRange(offset, finder);
             // The left finder begins with a space, the right one ends with a bar.
-            return mElements[mAtStart ? finder.mFirstElement : finder.mLastElement].colour == (mAtStart ? 0 : 255);
+            return mElements[mAtStart ? finder.mFirstElement : finder.mLastElement].colour ==
+                   (mAtStart ? kPaper : kInk);
         }
         return false;
     }
@@ -40,7 +42,7 @@ public:
         for (int offset = 0; offset <= kFurthest && TakeWindow(offset, spread); ++offset) {
             // There the first finder's neighbour looks like a finder too.
             const bool isBesideFinder = offset >= 5 && offset <= 7 && mLast - mFirst > kShortRow;
-            const bool beginsWithBar = mElements[PlaceOf(offset)].colour == 255;
+            const bool beginsWithBar = mElements[PlaceOf(offset)].colour == kInk;
             if (isBesideFinder || (beginsWithBar && mAtStart && mContext.options->format == BF_GS1_DATABAR_EXPANDED)) {
                 continue;
             }
@@ -65,7 +67,7 @@ private:
         if (offset > mLast - mFirst - (kFinderElements - 1)) return false;
         for (int i = 0; i < kFinderElements; ++i) {
             const SegmentInfo& element = mElements[PlaceOf(offset + i)];
-            mWidths[i] = element.finerLength + (element.colour == 255 ? spread : -spread);
+            mWidths[i] = element.finerLength + (element.colour == kInk ? spread : -spread);
         }
         mModuleWidth = std::accumulate(mWidths, mWidths + kFinderElements, 0) / kFinderModules;
         mContext.options->moduleWidth = mModuleWidth;
@@ -183,8 +185,8 @@ bool LVXDatabarFragmentDecoder::FindEndPatternUnits(OnedFragmentContext& context
     const Elements& elements = *context.elements;
     if (firstElement < 0 || lastElement >= static_cast<int>(elements.size())) return false;
     int first = firstElement, last = lastElement;
-    while (first <= last && elements[first].colour != 0) ++first;
-    while (last >= first && elements[last].colour != 0) --last;
+    while (first <= last && elements[first].colour != kPaper) ++first;
+    while (last >= first && elements[last].colour != kPaper) --last;
     if (first > last) return false;
 
     context.options->measureScale = true;

@@ -6,6 +6,7 @@
 
 #include "oned/databar/databar_finders.h"
 #include "oned/oned_decoder.h"
+#include "platform/imaging/ink.h"
 
 namespace orvane::lvx {
 namespace {
@@ -260,7 +261,7 @@ int CountFinders(int finalValue, int elements, size_t rows) {
 
 const SegmentInfo* FindFirstBar(const LVXOnedRowDecoder& row) {
     const auto bar = std::find_if(row.mElements.begin(), row.mElements.end(),
-                                  [](const SegmentInfo& element) { return element.colour == 255; });
+                                  [](const SegmentInfo& element) { return element.colour == kInk; });
     return bar == row.mElements.end() ? nullptr : &*bar;
 }
 

@@ -3,6 +3,7 @@
 
 #include "oned/databar/databar_rows.h"
 #include "oned/oned_decoder.h"
+#include "platform/imaging/ink.h"
 
 namespace orvane::lvx {
 
@@ -18,7 +19,7 @@ void LVXDataBarStackedDecoder::SplitRowsByFinderColour() {
     mRowGroups.assign(2, {});
     for (const OVRef<LVXOnedRowDecoder>& row : mScanRows) {
         if (row->mElements.size() > kMostElements || row->mStopUnit < 0) continue;
-        const bool isTop = row->mElements[mUnits[row->mStopUnit].mFirstElement].colour == 0;
+        const bool isTop = row->mElements[mUnits[row->mStopUnit].mFirstElement].colour == kPaper;
         mRowGroups[isTop ? 0 : 1].push_back(row);
     }
 }
@@ -50,7 +51,7 @@ void LVXDataBarStackedDecoder::KeepRowsOfSymbol() {
     DropPlaces([this](const LVXOnedRowDecoder& row) {
         if (row.mStopUnit < 0) return true;
         const OnedUnit& finder = mUnits[row.mStopUnit];
-        const bool isTop = row.mElements[finder.mFirstElement].colour == 0;
+        const bool isTop = row.mElements[finder.mFirstElement].colour == kPaper;
         const OnedUnit& voted = mUnits[mUnitSequence[isTop ? kTopFinder : kBottomFinder]];
         return finder.mCandidates[0].mAuxValue != voted.mCandidates[0].mAuxValue;
     });

@@ -9,6 +9,7 @@
 #include "pipeline/code_area.h"
 #include "pipeline/decode_hints.h"
 #include "platform/base/ovobjectbase.h"
+#include "platform/imaging/ink.h"
 #include "platform/imaging/probe_line.h"
 
 // Postal codes and the two-track pharmacode carry their data in how far up and down each bar reaches. Their decoders
@@ -81,8 +82,7 @@ public:
     using LVXMultiStateBarcodeDecoderBase::LVXMultiStateBarcodeDecoderBase;
 };
 
-constexpr unsigned char kBarColour = 255;
-inline bool IsBar(const SegmentInfo& run) { return run.colour == kBarColour; }
+inline bool IsBar(const SegmentInfo& run) { return run.colour == kInk; }
 inline int EndOf(const SegmentInfo& run) { return run.finerStart + run.finerLength; }
 
 // Whether the interval is covered by a bar of the line. The cursor only moves forward: callers that go from left to

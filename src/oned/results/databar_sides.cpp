@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/imaging/ink.h"
 #include "settings/format_families.h"
 
 namespace orvane::lvx {
@@ -24,7 +25,7 @@ std::pair<int, int> CountOuterElements(const LVXOnedDecoderBase& decoder) {
 bool FindOuterBar(const LVXOnedRowDecoder& row, int element, int reach, int step, bool isStacked, OVPoint_<int>& end) {
     const int count = static_cast<int>(row.mElements.size());
     const int outermost = element + step * reach;
-    const auto isBar = [&](int i) { return i >= 0 && i < count && row.mElements[i].colour != 0; };
+    const auto isBar = [&](int i) { return i >= 0 && i < count && row.mElements[i].colour != kPaper; };
     const bool endsWithSpace = !isBar(outermost);
     const int outer = endsWithSpace ? outermost - step : outermost;
     if (!isBar(outer)) return false;

@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "pipeline/pixel_walk.h"
+#include "platform/imaging/ink.h"
 
 namespace orvane::lvx {
 
@@ -17,7 +18,7 @@ bool IsLineMostlyBar(const OVMatrix& image, OVPoint_<int> a, OVPoint_<int> b, bo
         const uint8_t* const pixels = image.ptr(0);
         const ptrdiff_t step = image.GetStep();
         WalkPixels(a, b, true, [&](int x, int y) {
-            spaces += pixels[y * step + x] != 255;
+            spaces += pixels[y * step + x] != kInk;
             return spaces <= mostSpaces;
         });
         return spaces <= mostSpaces;

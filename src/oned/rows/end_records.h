@@ -9,7 +9,6 @@ class LVXOnedDecoderBase;
 // States of a row's end; others are the unit found there.
 constexpr int kUnreadEnd = -2;    // the next character is still to be read from it
 constexpr int kFinishedEnd = -1;  // nothing more to read there
-constexpr int kSettledEnd = kUnreadEnd;
 
 constexpr int kConfirmedScore = 115;  // of a unit that enough rows agree on
 

@@ -3,6 +3,7 @@
 #include "oned/characters/linear_formats.h"
 #include "oned/oned_decoder_base.h"
 #include "oned/rows/width_estimates.h"
+#include "platform/imaging/ink.h"
 #include "settings/format_families.h"
 
 namespace orvane::lvx {
@@ -66,7 +67,7 @@ float LVXOnedDecoderBase::MeasureInkSpread() {
     for (const OVRef<LVXOnedRowDecoder>& row : mScanRows) {
         if (row->mSpanLast - row->mSpanFirst + 1 < kLeastElements) continue;
         for (const SegmentInfo& element : row->mElements) {
-            (element.colour == 0 ? spaceWidths : barWidths).push_back(element.length);
+            (element.colour == kPaper ? spaceWidths : barWidths).push_back(element.length);
         }
     }
     float space = 0, bar = 0;

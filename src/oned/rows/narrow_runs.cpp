@@ -1,5 +1,7 @@
 #include "oned/rows/narrow_runs.h"
 
+#include "platform/imaging/ink.h"
+
 namespace orvane::lvx {
 namespace {
 
@@ -13,7 +15,7 @@ void AddLengths(SegmentInfo& run, const SegmentInfo& other) {
 int CountNarrowSegmentRuns(std::vector<SegmentInfo>& runs, int spaceLimit, int barLimit) {
     int merged = 0;
     for (size_t i = 0; i < runs.size();) {
-        if (runs[i].length >= (runs[i].colour == 0 ? spaceLimit : barLimit)) {
+        if (runs[i].length >= (runs[i].colour == kPaper ? spaceLimit : barLimit)) {
             ++i;
             continue;
         }

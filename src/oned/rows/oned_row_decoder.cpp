@@ -10,6 +10,7 @@
 #include "oned/rows/end_records.h"
 #include "oned/rows/fine_units.h"
 #include "oned/rows/narrow_runs.h"
+#include "platform/imaging/ink.h"
 #include "platform/imaging/row_runs.h"
 #include "settings/format_families.h"
 
@@ -116,8 +117,8 @@ LVXOnedRowDecoder::LVXOnedRowDecoder(LVXOnedDecoderBase* decoder, const OVMatrix
     if (reversed) line.SwapVertices();
 
     mElements = ProbeRuns(image, line, codeArea->linearHint ? 1 : 0, ModuleSizeOf(*decoder));
-    if (mElements.size() > 1 && mElements.front().colour == 0) mElements.erase(mElements.begin());
-    if (mElements.size() > 1 && mElements.back().colour == 0) mElements.pop_back();
+    if (mElements.size() > 1 && mElements.front().colour == kPaper) mElements.erase(mElements.begin());
+    if (mElements.size() > 1 && mElements.back().colour == kPaper) mElements.pop_back();
 
     mStartPoint = line.GetStartPoint();
     mEndPoint = line.GetEndPoint();
@@ -208,7 +209,7 @@ int FindElementAtX(const std::vector<SegmentInfo>& elements, int x, const EdgeX&
     }
     int nearest = -1;
     for (int i = std::max(passed - 1, 0); passed >= 0 && i <= std::min(passed + 1, count - 1); ++i) {
-        if (elements[i].colour != 0) continue;
+        if (elements[i].colour != kPaper) continue;
         if (nearest < 0 || std::abs(edgeX(elements[i]) - x) < std::abs(edgeX(elements[nearest]) - x)) nearest = i;
     }
     return nearest;
@@ -229,8 +230,8 @@ void LVXOnedRowDecoder::SetRowSpan(OVPoint_<int> start, OVPoint_<int> end, bool 
     const auto [fineFirst, fineLast] = mDecoder->GetScanWindow();
     const int fineSpan = fineLast - fineFirst;
     if (fineSpan != kFineRowLength && !mElements.empty()) {
-        if (start == mStartPoint && mElements.front().colour == 0) start.x = mElements.front().endX;
-        if (end == mEndPoint && mElements.back().colour == 0) end.x = mElements.back().startX;
+        if (start == mStartPoint && mElements.front().colour == kPaper) start.x = mElements.front().endX;
+        if (end == mEndPoint && mElements.back().colour == kPaper) end.x = mElements.back().startX;
     }
     if (first >= 0 && last >= first && fineSpan > 0) {
         const int outside = fineSpan == kFineRowLength ? CountPixelsOutside(first, last, start.x, end.x) : 0;
@@ -371,7 +372,7 @@ void StretchOverMerged(const std::vector<SegmentInfo>& before, std::vector<Segme
 
 int LVXOnedRowDecoder::MergeNarrowElements(int minSpace, int minBar) {
     const bool hasNarrow = std::any_of(mElements.begin(), mElements.end(), [=](const SegmentInfo& element) {
-        return element.length < (element.colour == 0 ? minSpace : minBar);
+        return element.length < (element.colour == kPaper ? minSpace : minBar);
     });
     int merged = 0;
     if (hasNarrow) {

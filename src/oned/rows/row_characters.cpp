@@ -6,6 +6,7 @@
 #include "oned/characters/middle_guard.h"
 #include "oned/oned_decoder_base.h"
 #include "oned/rows/oned_row_decoder.h"
+#include "platform/imaging/ink.h"
 #include "settings/format_families.h"
 
 namespace orvane::lvx {
@@ -70,7 +71,7 @@ bool LVXOnedRowDecoder::MatchMiddleGuard(int first, int last, OnedPattern& guard
     if (!(mFormat & kEanUpcAFormats)) return false;
     first = std::max(first, 0);
     last = std::min(last, static_cast<int>(mElements.size()) - 1);
-    while (first <= last && mElements[first].colour != 0) ++first;
+    while (first <= last && mElements[first].colour != kPaper) ++first;
     if (last - first + 1 < kMiddleGuardElements) return false;
 
     OnedMatchOptions options = MakeCharacterOptions(*this);
@@ -116,7 +117,7 @@ void LVXOnedRowDecoder::DecodeGapCharacter(int first, int last, std::vector<int>
     const int modulePixels = area ? static_cast<int>(area->moduleSize) : 0;
     const int neededPixels = modulePixels * CharacterModules(mFormat);
     // Behind a quiet zone or another character; only EAN/UPC digits before the middle guard begin with a space.
-    const int firstColour = (mFormat & kEanUpcFormats) && !afterMiddleGuard ? 0 : 255;
+    const int firstColour = (mFormat & kEanUpcFormats) && !afterMiddleGuard ? kPaper : kInk;
     if (first < last && mElements[first].colour != firstColour) ++first;
     if (!mDecoder->mFragmentDecoder || neededPixels <= 0 || CountPixels(first, last) < neededPixels) return;
 

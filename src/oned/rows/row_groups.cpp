@@ -8,6 +8,7 @@
 #include "oned/rows/bar_pixels.h"
 #include "oned/rows/row_ends.h"
 #include "platform/base/ovstatisticalindicator.h"
+#include "platform/imaging/ink.h"
 
 namespace orvane::lvx {
 namespace {
@@ -58,7 +59,7 @@ int EdgePointOfRow(const LVXOnedDecoderBase& decoder, const LVXOnedRowDecoder& r
     } else {
         const int step = side == 0 ? 1 : -1;
         edge = side == 0 ? row.mSpanFirst : row.mSpanLast;
-        while (edge >= row.mSpanFirst && edge <= row.mSpanLast && row.mElements[edge].colour != 255) edge += step;
+        while (edge >= row.mSpanFirst && edge <= row.mSpanLast && row.mElements[edge].colour != kInk) edge += step;
     }
     if (edge < row.mSpanFirst || edge > row.mSpanLast) return -1;
     const SegmentInfo& element = row.mElements[edge];

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "platform/base/mathutils.h"
+#include "platform/imaging/ink.h"
 
 namespace orvane::lvx {
 namespace {
@@ -272,7 +273,7 @@ int EdgeProfileHelper(const std::vector<int>& widths, bool firstIsInk) {
 
 float SampleAlongLineBand(const OVMatrix& image, const OV_LineSegmentEnhanced& line, int value, int halfBand, int step,
                           OV_LineSegmentEnhanced* best) {
-    const unsigned char wanted = static_cast<unsigned char>(value == -1 ? 255 : value);
+    const unsigned char wanted = static_cast<unsigned char>(value == -1 ? kInk : value);
     OV_LineSegmentEnhanced probe(line);
     if (halfBand > 0) probe.TranslateBasedOnDirection(LSTD_RIGHT, halfBand * step);
 

@@ -4,6 +4,7 @@
 #include "oned/oned_decoder_base.h"
 #include "oned/rows/fine_units.h"
 #include "platform/base/ovlog.h"
+#include "platform/imaging/ink.h"
 #include "settings/format_specification.h"
 
 namespace orvane::lvx {
@@ -46,7 +47,7 @@ std::vector<SegmentInfo> ElementsOf(const std::vector<int>& widths, int total) {
         element.finerLength = ToFine(widths[i], total);
         element.startOffset = element.startX = start;
         element.finerStart = ToFine(start, total);
-        element.colour = i % 2 == 0 ? 255 : 0;
+        element.colour = i % 2 == 0 ? kInk : kPaper;
         start += widths[i];
         element.endOffset = element.endX = start - 1;
         element.startY = element.endY = 1;
@@ -88,7 +89,7 @@ void LVXOnedDecoderBase::BuildScanRowDecoders(bool reversed, int maxRows) {
         row->mElementCount = static_cast<int>(row->mElements.size());
         row->mBarWidthSum = 0;
         for (const SegmentInfo& element : row->mElements) {
-            if (element.colour == 255) row->mBarWidthSum += element.length;
+            if (element.colour == kInk) row->mBarWidthSum += element.length;
         }
         mScanRows.push_back(row);
     }

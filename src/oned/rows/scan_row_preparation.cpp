@@ -9,6 +9,7 @@
 #include "oned/rows/row_edge_alignment.h"
 #include "oned/rows/row_ends.h"
 #include "platform/base/mathutils.h"
+#include "platform/imaging/ink.h"
 #include "settings/format_families.h"
 
 namespace orvane::lvx {
@@ -28,7 +29,7 @@ bool IsSlightlyTilted(LVX_CodeArea& area) {
 // Where the last bar of a row ends: an add-on has no stop pattern.
 OVPoint_<int> FindLastBarEnd(const LVXOnedRowDecoder& row) {
     const auto bar = std::find_if(row.mElements.rbegin(), row.mElements.rend(),
-                                  [](const SegmentInfo& element) { return element.colour != 0; });
+                                  [](const SegmentInfo& element) { return element.colour != kPaper; });
     return bar == row.mElements.rend() ? OVPoint_<int>() : OVPoint_<int>(bar->endX, bar->endY);
 }
 

@@ -7,6 +7,7 @@
 #include "oned/characters/linear_formats.h"
 #include "oned/oned_decoder_base.h"
 #include "oned/rows/width_estimates.h"
+#include "platform/imaging/ink.h"
 #include "settings/format_families.h"
 
 namespace orvane::lvx {
@@ -59,7 +60,7 @@ private:
             for (int i = static_cast<int>(row.mSpanFirst + j * quarter); i <= end; ++i) {
                 if (i == row.mSpanFirst || i == row.mSpanLast) continue;
                 const SegmentInfo& element = row.mElements[i];
-                mWidths[j][element.colour == 255 ? 1 : 0].push_back(element.length);
+                mWidths[j][element.colour == kInk ? 1 : 0].push_back(element.length);
             }
         }
     }
@@ -150,8 +151,8 @@ bool HoldWholeCharacters(const std::vector<const LVXOnedRowDecoder*>& rows) {
     int whole = 0;
     for (const LVXOnedRowDecoder* row : rows) {
         if (row->mSpanLast < row->mSpanFirst) continue;
-        const int first = row->mSpanFirst + (row->mElements[row->mSpanFirst].colour == 0 ? 1 : 0);
-        const int last = row->mSpanLast - (row->mElements[row->mSpanLast].colour == 0 ? 1 : 0);
+        const int first = row->mSpanFirst + (row->mElements[row->mSpanFirst].colour == kPaper ? 1 : 0);
+        const int last = row->mSpanLast - (row->mElements[row->mSpanLast].colour == kPaper ? 1 : 0);
         if ((last - first) % kCharacterElements == 0) ++whole;
     }
     return whole > kMostRows * rows.size();

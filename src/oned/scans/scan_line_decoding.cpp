@@ -7,6 +7,7 @@
 #include "oned/oned_decoder_base.h"
 #include "oned/results/result_assembly.h"
 #include "oned/rows/edge_view.h"
+#include "platform/imaging/ink.h"
 #include "settings/format_families.h"
 
 namespace orvane::lvx {
@@ -126,7 +127,7 @@ private:
         int widths[kGuardElements], edgeWidths[kGuardElements];
         for (int i = 0; i < kGuardElements; ++i) {
             const SegmentInfo& element = mRow->mElements[first + i];
-            const int spread = element.colour == 0 ? -options.relStartSpread : options.relStopSpread;
+            const int spread = element.colour == kPaper ? -options.relStartSpread : options.relStopSpread;
             widths[i] = element.finerLength + spread;
             edgeWidths[i] = edges.TenthsOf(first + i, first + i);
         }

@@ -8,6 +8,7 @@
 #include "oned/characters/linear_formats.h"
 #include "oned/oned_decoder_base.h"
 #include "oned/rows/picture_end.h"
+#include "platform/imaging/ink.h"
 
 namespace orvane::lvx {
 namespace {
@@ -24,7 +25,7 @@ int PitchOf(uint64_t format) {
 int FindBarAt(const Elements& elements, int place) {
     int nearest = -1;
     for (int i = 0; i < static_cast<int>(elements.size()); ++i) {
-        if (elements[i].colour == 0) continue;
+        if (elements[i].colour == kPaper) continue;
         if (nearest >= 0 &&
             std::abs(elements[i].finerStart - place) >= std::abs(elements[nearest].finerStart - place)) {
             continue;

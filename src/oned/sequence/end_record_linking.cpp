@@ -8,6 +8,7 @@
 #include "oned/oned_decoder_base.h"
 #include "oned/rows/end_records.h"
 #include "oned/rows/fine_units.h"
+#include "platform/imaging/ink.h"
 #include "settings/format_families.h"
 
 namespace orvane::lvx {
@@ -126,7 +127,7 @@ private:
     int FindFirstElement(int reach) const {
         constexpr uint64_t kAnyColour =
             BF_GS1_DATABAR_OMNIDIRECTIONAL | BF_GS1_DATABAR_STACKED_OMNIDIRECTIONAL | kExpandedFormats;
-        const int colour = mWanted.mKind & (OUK_MARKED_RUN | OUK_MIDDLE_GUARD) ? 0 : 255;
+        const int colour = mWanted.mKind & (OUK_MARKED_RUN | OUK_MIDDLE_GUARD) ? kPaper : kInk;
         const int step = mDecoder.mBarcodeFormat & kAnyColour ? 1 : 2;
         int element = mRow.mSpanFirst;
         if (element <= mRow.mSpanLast && mRow.mElements[element].colour != colour) ++element;
@@ -301,7 +302,7 @@ public:
             return {};
         }
         const bool isReverseBlock = IsInSecondHalf();
-        if (isReverseBlock && mRow.mElements[first].colour == (mIsForward ? 0 : 255)) return {};
+        if (isReverseBlock && mRow.mElements[first].colour == (mIsForward ? kPaper : kInk)) return {};
 
         OnedFragmentParams params = mDecoder.GetFragmentParams(isReverseBlock, mEnd.cycle, mEnd.direction);
         if (mFormat & kTelepenFormats) params.elementsPerPattern = mElementCount;
@@ -353,7 +354,7 @@ private:
         const OnedPattern& pattern = mDecoder.mUnits[mEnd.unit].mCandidates[0];
         const int elements = static_cast<int>(mRow.mElements.size());
         const bool isFirstHalf =
-            isStacked ? pattern.mFirstElement < elements && mRow.mElements[pattern.mFirstElement].colour == 0
+            isStacked ? pattern.mFirstElement < elements && mRow.mElements[pattern.mFirstElement].colour == kPaper
                       : 2 * pattern.mLastElement < elements;
         return (isFirstHalf ? 0 : 3) + (mIsForward ? 2 : 0);
     }

@@ -6,6 +6,7 @@
 
 #include "oned/characters/fragment_context.h"
 #include "oned/oned_decoder_base.h"
+#include "platform/imaging/ink.h"
 #include "settings/format_specification.h"
 
 namespace orvane::lvx {
@@ -74,7 +75,7 @@ bool HasThinSpaces(const LVXOnedDecoderBase& decoder) {
     for (const OVRef<LVXOnedRowDecoder>& row : decoder.mRows) {
         std::vector<int> spaces;
         for (int i = row->mSpanFirst + 1; i < row->mSpanLast; ++i) {
-            if (row->mElements[i].colour == 0) spaces.push_back(row->mElements[i].length);
+            if (row->mElements[i].colour == kPaper) spaces.push_back(row->mElements[i].length);
         }
         if (spaces.empty()) continue;
         std::sort(spaces.begin(), spaces.end());

@@ -29,8 +29,6 @@ bool AreParallel(const Segment& a, const Segment& b) {
 
 float RatioOf(float a, float b) { return std::max(a, b) / std::min(a, b); }
 
-Point MiddleOf(const Point& a, const Point& b) { return {(a.x + b.x) / 2, (a.y + b.y) / 2}; }
-
 bool IsPointOnAngleSide(const Point& point, const Segment& line, int angle) {
     const int turn = std::abs(Segment(point, line.GetMidPoint()).GetAngle(360) - angle);
     return turn < 90 || turn > 270;
@@ -398,7 +396,7 @@ int LVXQRLineLocator::ScoreLines(const Square& square, const std::vector<ListedL
 bool LVXQRLineLocator::ShowsFinderRuns(const Square& square) const {
     const Point* v = square.corners;
     const auto middle = [this](const Point& a, const Point& b) {
-        const Point point = MiddleOf(a, b);
+        const Point point = Truncated(MiddleOf(a, b));
         return Point(std::clamp(point.x, 0, mWidth - 1), std::clamp(point.y, 0, mHeight - 1));
     };
     const OVMatrix& binary = *contourImage->GetBinaryImage();

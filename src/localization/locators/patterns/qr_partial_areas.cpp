@@ -1,13 +1,13 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
-#include <numbers>
 #include <vector>
 
 #include "localization/locators/patterns/code_corners.h"
 #include "localization/locators/patterns/qr_pattern_analysis.h"
 #include "main/lvx_img_readbarcode/qr/micro_qr_grid.h"
 #include "pipeline/function_log.h"
+#include "platform/base/angles.h"
 #include "platform/imaging/ov_image_process.h"
 #include "settings/barcode_format.h"
 
@@ -25,7 +25,7 @@ bool IsLessThanFrom(int degrees, int a, int b) {  // directions without sense
 OVPoint_<int> RotateScalePoint(const OVPoint_<int>& origin, const OVPoint_<int>& point, int degrees, float scale) {
     const double dx = (static_cast<double>(point.x) - origin.x) * scale;
     const double dy = (static_cast<double>(point.y) - origin.y) * scale;
-    const double radians = degrees * std::numbers::pi / 180, cosine = std::cos(radians), sine = std::sin(radians);
+    const double radians = ToRadians(degrees), cosine = std::cos(radians), sine = std::sin(radians);
     return {static_cast<int>(origin.x + dx * cosine - dy * sine), static_cast<int>(origin.y + dx * sine + dy * cosine)};
 }
 

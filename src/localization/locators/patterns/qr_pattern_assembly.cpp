@@ -2,13 +2,13 @@
 #include <cmath>
 #include <cstdint>
 #include <cstdlib>
-#include <numbers>
 #include <vector>
 
 #include "localization/locators/patterns/code_corners.h"
 #include "localization/locators/patterns/qr_pattern_analysis.h"
 #include "pipeline/function_log.h"
 #include "pipeline/geometry_helpers.h"
+#include "platform/base/angles.h"
 
 namespace orvane::lvx {
 namespace {
@@ -276,7 +276,7 @@ void LVXQRLocatorBase::CollectPatternsInFan(const OV_LineSegmentEnhanced& probe,
     const OVPoint_<int>& start = probe.GetStartPoint();
     const int angle = probe.GetAngle(360);
     const auto corner = [&](double degrees) {
-        const double radians = degrees * std::numbers::pi / 180;
+        const double radians = ToRadians(degrees);
         return OVPoint_<int>(static_cast<int>(start.x + radius * std::cos(radians)),
                              static_cast<int>(start.y + radius * std::sin(radians)));
     };

@@ -1,5 +1,7 @@
 #include "localization/locators/scans/aztec_direct_scan_locator.h"
 
+#include "platform/imaging/ink.h"
+
 namespace orvane::lvx {
 namespace {
 
@@ -14,7 +16,7 @@ struct Stretch {
 Stretch FindModuleWideRuns(const Runs& runs, float moduleSize) {
     const int count = static_cast<int>(runs.size());
     Stretch stretch;
-    int first = runs[0].colour == 255 ? 1 : 2;
+    int first = runs[0].colour == kInk ? 1 : 2;
     for (int i = first; i <= count - 2; ++i) {
         const float width = static_cast<float>(runs[i].length);
         if (width >= 0.5f * moduleSize && width <= 1.5f * moduleSize) {
@@ -26,8 +28,8 @@ Stretch FindModuleWideRuns(const Runs& runs, float moduleSize) {
         stretch = {};
     }
     if (stretch.last < 0) return stretch;
-    if (runs[stretch.first].colour == 255) ++stretch.first;
-    if (runs[stretch.last].colour == 255) --stretch.last;
+    if (runs[stretch.first].colour == kInk) ++stretch.first;
+    if (runs[stretch.last].colour == kInk) --stretch.last;
     return stretch;
 }
 

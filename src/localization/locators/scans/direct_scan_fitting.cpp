@@ -4,6 +4,7 @@
 
 #include "localization/locators/scans/direct_scan_locator_base.h"
 #include "pipeline/geometry_helpers.h"
+#include "platform/imaging/ink.h"
 
 namespace orvane::lvx {
 namespace {
@@ -48,7 +49,7 @@ EndProbe ClassifyEdgeProbe(const OVMatrix& image, const OV_LineSegmentEnhanced& 
     line.Pixelate(pixels);
     const auto isMixed = [&](size_t first, size_t last) {
         const auto ink = std::count_if(pixels.begin() + first, pixels.begin() + last,
-                                       [&](const OVPoint_<int>& p) { return image.ptr(p.y)[p.x] == 255; });
+                                       [&](const OVPoint_<int>& p) { return image.ptr(p.y)[p.x] == kInk; });
         const float share = static_cast<float>(ink) / std::max<size_t>(last - first, 1);
         return share >= kEven && share <= 1 - kEven;
     };
@@ -136,7 +137,7 @@ bool LVXDirectScanLocatorBase::CheckOuterRing(const OVQuadPoints& vertices) cons
         halfModules[i] = static_cast<int>(axes[i].GetRealLength() / 14 + 0.5f);
         if (halfModules[i] < kLeastHalfModule) return true;
     }
-    const int expected = mSeeksRings ? 0 : 255;
+    const int expected = mSeeksRings ? kPaper : kInk;
     int brokenEdges = 0;
     for (int i = 0; i < 4; ++i) {
         if (i == 3 && brokenEdges == 0) return true;
@@ -204,7 +205,7 @@ bool LVXDirectScanLocatorBase::FindRingBeyondEdge(int edge, float moduleSize, OV
         const OVPoint_<int> from = i == 0 ? PointAtEighth(start, end) : PointAtEighth(end, start);
         OV_BinaryImageProbeLine::ParameterObject settings(&GetBinaryImage(),
                                                           OV_LineSegmentEnhanced(from, outwards, reach));
-        settings.firstColour = 255;
+        settings.firstColour = kInk;
         const OV_BinaryImageProbeLine probe(settings, 0);
         const Runs& runs = probe.GetSegmentInfoVector();
         if (runs.size() < kLeastRuns || runs.size() > kMostRuns) return false;

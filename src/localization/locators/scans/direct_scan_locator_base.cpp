@@ -5,6 +5,7 @@
 #include <cstdlib>
 
 #include "pipeline/code_area_transform.h"
+#include "platform/imaging/ink.h"
 #include "settings/mode_values.h"
 
 namespace orvane::lvx {
@@ -126,7 +127,7 @@ bool LVXDirectScanLocatorBase::CheckFinderOnProbe(const OV_LineSegmentEnhanced& 
         bestStart = start;
         bestRuns = windowRuns;
     };
-    const bool firstIsInk = line.GetFirstSegmentColour() == 255;
+    const bool firstIsInk = line.GetFirstSegmentColour() == kInk;
     for (int start = firstIsInk != mSeeksRings ? 2 : 1; start <= count - 2 && bestScore < kClearPattern; start += 2) {
         const bool hasFiveRuns = count >= 7 && start <= count - 6;
         if (!hasFiveRuns && !expected.allowsBorder) break;
@@ -151,7 +152,7 @@ std::vector<PatternCandidate> LVXDirectScanLocatorBase::ListFindersOnProbe(const
                                                                            const FinderExpectation& expected) const {
     const OV_BinaryImageProbeLine line = Probe(segment);
     const Runs& runs = line.GetSegmentInfoVector();
-    const bool firstIsInk = line.GetFirstSegmentColour() == 255;
+    const bool firstIsInk = line.GetFirstSegmentColour() == kInk;
     std::vector<PatternCandidate> candidates;
     for (int start = firstIsInk != mSeeksRings ? 2 : 1; start + 6 <= static_cast<int>(runs.size()); start += 2) {
         const float score = ScoreFinderWindow(runs, start, expected);
@@ -193,7 +194,7 @@ void LVXDirectScanLocatorBase::FindBullsEyeCandidates(const OV_LineSegmentEnhanc
     candidates.clear();
     const int size = mSeeksRings ? 7 : 9;
     // Every window begins on paper and has a run behind it.
-    for (int first = line.GetFirstSegmentColour() == 255 ? 1 : 2; first + size < count; first += 2) {
+    for (int first = line.GetFirstSegmentColour() == kInk ? 1 : 2; first + size < count; first += 2) {
         int ringCount = 0;
         const float score = ScoreRings(runs, first, size, skipsCentre, ringCount);
         if (score >= ringCount * kLeastRingScore) {

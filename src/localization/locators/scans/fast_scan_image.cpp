@@ -5,10 +5,12 @@
 #include <functional>
 #include <numeric>
 
+#include "platform/imaging/ink.h"
+
 namespace orvane::lvx {
 namespace {
 
-constexpr uint8_t kInk = 0, kPaper = 255;
+constexpr uint8_t kBlack = 0, kWhite = 255;  // grey levels
 
 struct GreyMean {
     float sum = 0;
@@ -31,8 +33,8 @@ public:
         // Black and white pixels leave no doubt.
         for (size_t i = 0; i < grey.size(); ++i) {
             if (byDefault[i] == byModule[i]) continue;
-            mIsOpen[i] = grey[i] != kInk && grey[i] != kPaper;
-            if (!mIsOpen[i]) mMerged[i] = grey[i];
+            mIsOpen[i] = grey[i] != kBlack && grey[i] != kWhite;
+            if (!mIsOpen[i]) mMerged[i] = grey[i] == kBlack ? kInk : kPaper;
         }
     }
 

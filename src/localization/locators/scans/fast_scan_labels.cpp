@@ -5,6 +5,8 @@
 #include <cstdlib>
 #include <numbers>
 
+#include "platform/base/point_bounds.h"
+
 namespace orvane::lvx {
 namespace {
 
@@ -50,11 +52,10 @@ void FastScanLabels::Mark(int row, int first, int last, const NewLabel& newLabel
 }
 
 void FastScanLabels::MarkKnownRegion(const OVQuadPoints& corners) {
-    const auto [left, right] = std::minmax({corners[0].x, corners[1].x, corners[2].x, corners[3].x});
-    const auto [top, bottom] = std::minmax({corners[0].y, corners[1].y, corners[2].y, corners[3].y});
-    const int lastRow = std::min(bottom + mRowStep, mHeight - 1);
-    for (int row = std::max(top, 0) / mRowStep * mRowStep; row <= lastRow; row += mRowStep) {
-        Mark(row, left, right + 1, [](int) { return kKnown; });
+    const PointBounds<int> box(corners);
+    const int lastRow = std::min(box.bottom + mRowStep, mHeight - 1);
+    for (int row = std::max(box.top, 0) / mRowStep * mRowStep; row <= lastRow; row += mRowStep) {
+        Mark(row, box.left, box.right + 1, [](int) { return kKnown; });
     }
 }
 

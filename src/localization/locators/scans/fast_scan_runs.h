@@ -3,17 +3,17 @@
 #include <span>
 #include <vector>
 
+#include "platform/imaging/ink.h"
 #include "platform/imaging/probe_line.h"
 
-// Bars and spaces on the lines of a fast scan. Here 0 is a bar and 255 a space; in all other run lists it's the other
-// way round.
+// Bars and spaces on the lines of a fast scan.
 namespace orvane::lvx {
 
 using RunList = std::vector<SegmentInfo>;
 
 constexpr int kBlockRuns = 8;
 constexpr int kProfileRuns = 16;
-inline bool IsSpace(const SegmentInfo& run) { return run.colour != 0; }
+inline bool IsSpace(const SegmentInfo& run) { return run.colour == kPaper; }
 
 // Whether eight runs from `first` on may belong to a linear code. `wideRuns` (may be null) receives an element that is
 // wider than those of most codes.

@@ -4,6 +4,8 @@
 
 #include <vector>
 
+#include "platform/imaging/ink.h"
+
 namespace orvane::lvx {
 namespace {
 
@@ -14,7 +16,7 @@ RunList MakeRuns(const std::vector<int>& lengths, int x = 0, int y = 0) {
         SegmentInfo& run = runs.emplace_back();
         run.index = static_cast<int>(runs.size()) - 1;
         run.length = length;
-        run.colour = run.index % 2 == 0 ? 0 : 255;
+        run.colour = run.index % 2 == 0 ? kInk : kPaper;
         run.startX = x;
         run.endX = x + length - 1;
         run.startY = run.endY = y;

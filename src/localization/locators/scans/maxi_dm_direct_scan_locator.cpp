@@ -5,6 +5,7 @@
 #include <cstdlib>
 
 #include "pipeline/geometry_helpers.h"
+#include "platform/imaging/ink.h"
 
 namespace orvane::lvx {
 namespace {
@@ -153,7 +154,7 @@ LVXDMDirectScanLocator::ProbedEdge LVXDMDirectScanLocator::ProbeEdge(Walk walk, 
     const OVPoint_<int> step = kSteps[walk.direction];
     OVPoint_<int> p(std::clamp(walk.start.x, 0, columns - 1), std::clamp(walk.start.y, 0, rows - 1));
     const int mostSkipped = Rounded(3 * train.moduleSize);
-    for (int skipped = 0; binary.ptr(p.y)[p.x] != 255; ++skipped) {
+    for (int skipped = 0; binary.ptr(p.y)[p.x] != kInk; ++skipped) {
         p = {p.x + step.x, p.y + step.y};
         if (skipped >= mostSkipped || !binary.isValidPoint(p)) return {};
     }
@@ -164,7 +165,7 @@ LVXDMDirectScanLocator::ProbedEdge LVXDMDirectScanLocator::ProbeEdge(Walk walk, 
     edge.first = p;
     if (walk.wanted != EdgeKind::kAlternating) {
         int length = 0;
-        for (; binary.isValidPoint(p) && binary.ptr(p.y)[p.x] == 255; ++length) p = {p.x + step.x, p.y + step.y};
+        for (; binary.isValidPoint(p) && binary.ptr(p.y)[p.x] == kInk; ++length) p = {p.x + step.x, p.y + step.y};
         if (length >= walk.shortest && length <= walk.longest) {
             edge.kind = EdgeKind::kSolid;
             edge.last = {p.x - step.x, p.y - step.y};

@@ -6,6 +6,7 @@
 #include <numeric>
 
 #include "localization/shapes/bar_line_geometry.h"
+#include "platform/imaging/ink.h"
 
 namespace orvane::lvx {
 namespace {
@@ -85,7 +86,7 @@ StartStopPattern LVXPDF417DirectScanLocator::FindStartStopOnRow(int row, int fro
     };
     if (x >= end) return {};
     if (fromX >= 0) skipRun();
-    while (x < end && (pixels[x] == 255) != startsWithInk) ++x;
+    while (x < end && (pixels[x] == kInk) != startsWithInk) ++x;
 
     std::array<int, 8> runs{};
     int start = x;  // of the oldest run
@@ -215,7 +216,7 @@ bool LVXPDF417DirectScanLocator::FitWideBarEdge(int edge, int distance, int angl
             line.TranslateBasedOnAngle(outer.GetAngle(360) - (i == 0 ? 0 : 180), offset);
             OV_BinaryImageProbeLine::ParameterObject settings(&GetBinaryImage(), line);
             settings.specks = distance >= kThickBars;
-            settings.firstColour = 255;
+            settings.firstColour = kInk;
             const OV_BinaryImageProbeLine probe(settings, 0);
             const auto& runs = probe.GetSegmentInfoVector();
             if (runs.size() < 2) return false;

@@ -18,7 +18,6 @@ constexpr int kSides[2] = {LSTD_RIGHT, LSTD_LEFT};
 
 Point StartOf(const SegmentInfo& run) { return {run.startX, run.startY}; }
 Point EndOf(const SegmentInfo& run) { return {run.endX, run.endY}; }
-Point MiddleOf(const Point& a, const Point& b) { return {(a.x + b.x) / 2, (a.y + b.y) / 2}; }
 
 // Four times as long, about its middle.
 Segment Stretched(const Segment& line) {
@@ -285,8 +284,8 @@ bool LVXPostCodeDirectScanLocator::Locate(int row, int firstX, int lastX) {
 bool LVXPostCodeDirectScanLocator::BuildZone(const Segment& scan, int barCount, Segment edges[2]) {
     constexpr int kFewestBars = 20, kMostBars = 80, kFewestBarsOfCode = 30;
     if (barCount < kFewestBars || barCount > kMostBars || !FindPostalEdgeLines(scan, barCount, edges)) return false;
-    const Segment centreLine(MiddleOf(edges[0].GetStartPoint(), edges[1].GetStartPoint()),
-                             MiddleOf(edges[0].GetEndPoint(), edges[1].GetEndPoint()));
+    const Segment centreLine(Truncated(MiddleOf(edges[0].GetStartPoint(), edges[1].GetStartPoint())),
+                             Truncated(MiddleOf(edges[0].GetEndPoint(), edges[1].GetEndPoint())));
     BarTrain train = Judge(Probe(centreLine), AllowsFewBars(*image));
     if (!train.isEven) return false;
     ExtendAndMeasurePostalScan(train);

@@ -9,6 +9,7 @@
 #include "localization/shapes/bar_line_geometry.h"
 #include "platform/base/mathutils.h"
 #include "platform/base/ovlinesegment.h"
+#include "platform/imaging/ink.h"
 
 namespace orvane::lvx {
 namespace {
@@ -143,8 +144,8 @@ SideLine WalkRow(const OVMatrix& binary, const OVPoint_<int>& start, int step, i
         colour = pixels[x];
         width = 1;
     }
-    side.isCutOff = IsCutOff(width, colour == 255, quietLimit);
-    if (!side.runs.empty() && side.runs.back().colour == 0) side.runs.pop_back();
+    side.isCutOff = IsCutOff(width, colour == kInk, quietLimit);
+    if (!side.runs.empty() && side.runs.back().colour == kPaper) side.runs.pop_back();
     side.last = static_cast<int>(side.runs.size()) - 1;
     return side;
 }
@@ -216,7 +217,7 @@ private:
         if (!mPair.doubtful) return false;
         int unequal = 0;
         for (const SideLine& side : mSides[0]) {
-            if (side.last >= 0) unequal += CountUnequalPairs(WidthsOf(side), side.runs[0].colour == 255);
+            if (side.last >= 0) unequal += CountUnequalPairs(WidthsOf(side), side.runs[0].colour == kInk);
         }
         return unequal > kMostUnequalPairs;
     }
@@ -225,7 +226,7 @@ private:
         WidthStatistics widths(mPair);
         for (const auto& row : mSides) {
             for (const SideLine& side : row) {
-                for (int i = 0; i <= side.last; ++i) widths.Add(side.runs[i].length, side.runs[i].colour == 255);
+                for (int i = 0; i <= side.last; ++i) widths.Add(side.runs[i].length, side.runs[i].colour == kInk);
             }
         }
         return widths.GetNarrowWidth(mRules.narrowShare);
@@ -240,7 +241,7 @@ private:
                 const auto wide = std::find_if(side.runs.begin(), side.runs.end(),
                                                [=](const SegmentInfo& run) { return run.length > widest; });
                 if (wide == side.runs.begin() || wide == side.runs.end()) continue;
-                const bool isInk = wide->colour == 255;
+                const bool isInk = wide->colour == kInk;
                 side.last = static_cast<int>(wide - side.runs.begin()) + (isInk ? mRules.lastAtWideBar : -1);
                 side.isCutOff = side.isCutOff || isInk;
             }
@@ -272,7 +273,7 @@ private:
             row[0].last = match.left - 1;
             row[1].last = match.right - 1;
             for (SideLine& side : row) {
-                if (side.last >= 0 && side.runs[side.last].colour == 0) --side.last;
+                if (side.last >= 0 && side.runs[side.last].colour == kPaper) --side.last;
             }
         }
         mIsAligned[0] = mIsAligned[1] = true;
@@ -324,9 +325,9 @@ void SideLine::EndBeforeWideRun(int widest) {
     const auto wide =
         std::find_if(runs.begin(), runs.end(), [=](const SegmentInfo& run) { return run.length > widest; });
     const SegmentInfo* beside = wide != runs.end() ? &*wide : runs.empty() ? nullptr : &runs.back();
-    isCutOff = !beside || IsCutOff(beside->length, beside->colour == 255, widest);
+    isCutOff = !beside || IsCutOff(beside->length, beside->colour == kInk, widest);
     last = static_cast<int>(wide - runs.begin()) - 1;
-    if (last >= 0 && runs[last].colour == 0) --last;
+    if (last >= 0 && runs[last].colour == kPaper) --last;
 }
 
 SideAlignment AlignSideEnds(SideLine& a, SideLine& b, int tolerance, bool* isShifted) {

@@ -5,6 +5,7 @@
 #include <cstdlib>
 
 #include "localization/locators/scans/direct_scan_locator_base.h"
+#include "platform/imaging/ink.h"
 
 namespace orvane::lvx {
 namespace {
@@ -78,7 +79,7 @@ std::optional<RowWindow> FindWindowOnRow(const OVMatrix& binary, int row, int fr
     // Whole runs only, from the first one of the window's first colour.
     const uint8_t* pixels = binary.ptr(row);
     int x = FindRunEnd(pixels, fromX, toX + 1);
-    if (x <= toX && (pixels[x] == 255) != window.startsWithInk) x = FindRunEnd(pixels, x, toX + 1);
+    if (x <= toX && (pixels[x] == kInk) != window.startsWithInk) x = FindRunEnd(pixels, x, toX + 1);
     std::vector<int> starts;
     starts.reserve(32);
     while (x <= toX) {

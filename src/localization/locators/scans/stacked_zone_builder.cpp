@@ -9,6 +9,7 @@
 #include "platform/base/mathutils.h"
 #include "platform/base/ovlinesegmentalgorithm.h"
 #include "platform/base/ovquad.h"
+#include "platform/imaging/ink.h"
 
 namespace orvane::lvx {
 namespace {
@@ -72,8 +73,8 @@ private:
     void MeasureRow(const OV_LineSegment& row, RowPairFindings& findings) const {
         const SideLine line(mBinary, row.GetStartPoint(), row.GetEndPoint(), mQuietLimit >= kThickBars);
         auto first = line.runs.begin(), behindLast = line.runs.end();
-        if (first != behindLast && first->colour == 0) ++first;
-        if (first != behindLast && behindLast[-1].colour == 0) --behindLast;
+        if (first != behindLast && first->colour == kPaper) ++first;
+        if (first != behindLast && behindLast[-1].colour == kPaper) --behindLast;
         if (first == behindLast) return;
         std::vector<int>& widths = findings.runLists.emplace_back();
         for (auto run = first; run != behindLast; ++run) widths.push_back(run->length);
@@ -148,7 +149,7 @@ private:
         if (pair.count == 0) return pair;
         // A row ends on a bar.
         int last = pair.count - 1;
-        if (a.runs[last].colour == 0) {
+        if (a.runs[last].colour == kPaper) {
             --last;
             --pair.count;
         }

@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <optional>
 
+#include "platform/imaging/ink.h"
 #include "settings/format_families.h"
 
 namespace orvane::lvx {
@@ -65,7 +66,7 @@ private:
 
     // Fills the list of runs from the first ink on and answers where it begins, -1 when little is left of the span.
     int CutRuns(int x) {
-        while (x <= mLastX && mPixels[x] != 255) ++x;
+        while (x <= mLastX && mPixels[x] != kInk) ++x;
         if (x - mFirstX >= mLastX - mFirstX - kLeastSpan) return -1;
         mStarts.clear();
         uint8_t colour = 0;
@@ -235,7 +236,7 @@ private:
         int x = mStarts[first] - 1;
         for (int run = 0; run < DirectScanRunWindow::kRuns && x >= 0; ++run) {
             const uint8_t colour = mPixels[x];
-            for (; x >= 0 && mPixels[x] == colour; --x) ++(colour == 255 ? ink : paper);
+            for (; x >= 0 && mPixels[x] == colour; --x) ++(colour == kInk ? ink : paper);
         }
         const float ratio = static_cast<float>(ink) / paper;
         return ratio <= 4.0f && ratio >= 1 / (mRotated ? 2.0f : 2.7f);

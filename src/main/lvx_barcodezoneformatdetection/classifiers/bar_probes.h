@@ -8,8 +8,6 @@
 // Lines across the bars of a zone.
 namespace orvane::lvx {
 
-constexpr int kBarColour = 255;
-
 // What becomes of specks as thin as a pixel.
 enum class Specks { kKept = 0, kFolded = 1, kFoldedAndListed = 2 };
 

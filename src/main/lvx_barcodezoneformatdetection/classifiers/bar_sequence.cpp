@@ -9,6 +9,7 @@
 #include "main/lvx_barcodezoneformatdetection/classifiers/bar_probes.h"
 #include "main/lvx_barcodezoneformatdetection/classifiers/linear_scan.h"
 #include "platform/base/mathutils.h"
+#include "platform/imaging/ink.h"
 
 namespace orvane::lvx {
 namespace {
@@ -30,8 +31,8 @@ void AddSpace(const OV_BinaryImageProbeLine& line, const SegmentInfo& run, RunWi
     for (int i = run.startOffset + 1; i <= run.endOffset; ++i) {
         const OVPoint_<int>&point = pixels[i], &previous = pixels[i - 1];
         const bool isDiagonal = std::abs(point.x - previous.x) == 1 && std::abs(point.y - previous.y) == 1;
-        if (isDiagonal && line.GetPixelColorSafe(point.x, previous.y) == kBarColour &&
-            line.GetPixelColorSafe(previous.x, point.y) == kBarColour) {
+        if (isDiagonal && line.GetPixelColorSafe(point.x, previous.y) == kInk &&
+            line.GetPixelColorSafe(previous.x, point.y) == kInk) {
             AddWidth(spaces, width);
             width = 0;
         }
@@ -229,11 +230,11 @@ void AccumulateRunWidths(const OV_BinaryImageProbeLine& line, int first, int las
     last = std::min(last, static_cast<int>(runs.size()) - 1);
     if (first > last) return;
     const int count = last - first + 1;
-    const bool beginsWithBar = runs[first].colour == kBarColour;
+    const bool beginsWithBar = runs[first].colour == kInk;
     (beginsWithBar ? bars : spaces).total += (count + 1) / 2;
     (beginsWithBar ? spaces : bars).total += count / 2;
     for (int i = first; i <= last; ++i) {
-        if (runs[i].colour == kBarColour) {
+        if (runs[i].colour == kInk) {
             AddWidth(bars, runs[i].length);
         } else {
             AddSpace(line, runs[i], spaces);

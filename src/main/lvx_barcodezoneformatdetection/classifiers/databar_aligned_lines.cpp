@@ -5,6 +5,7 @@
 
 #include "main/lvx_barcodezoneformatdetection/classifiers/bar_probes.h"
 #include "platform/base/mathutils.h"
+#include "platform/imaging/ink.h"
 
 namespace orvane::lvx {
 namespace {
@@ -127,9 +128,9 @@ void SnapToCommonColour(const OVMatrix& image, std::vector<OV_LineSegmentEnhance
     int paper = 0, ink = 0;
     for (const OV_LineSegmentEnhanced& cut : cuts) {
         paper += colourOf(cut) == 0;
-        ink += colourOf(cut) == kBarColour;
+        ink += colourOf(cut) == kInk;
     }
-    const int colour = paper > ink ? 0 : kBarColour;
+    const int colour = paper > ink ? kPaper : kInk;
     for (OV_LineSegmentEnhanced& cut : cuts) {
         if (colourOf(cut) == kOutside || colourOf(cut) == colour) continue;
         const OV_LineSegmentEnhanced line = cut;

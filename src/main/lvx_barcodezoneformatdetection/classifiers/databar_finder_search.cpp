@@ -9,6 +9,7 @@
 #include "oned/databar/databar_finders.h"
 #include "oned/rows/run_profile_helpers.h"
 #include "platform/base/mathutils.h"
+#include "platform/imaging/ink.h"
 
 namespace orvane::lvx {
 namespace {
@@ -118,7 +119,7 @@ void MatchFinderAt(const DataBarProbeEntry& entry, DataBarLineKind lineKind, int
     match.startRun = start;
     const double span = StartOf(match).DistanceTo(EndOf(match)) + 1;
     if (span < kLeastSpan || span < kLeastShareOfLine * line.GetRealLength()) return;
-    match.firstIsSpace = runs[0].colour == 0;
+    match.firstIsSpace = runs[0].colour == kPaper;
     match.moduleFiner =
         MathUtils::round(std::accumulate(widths, widths + kFinderRuns, 0) / static_cast<float>(kFinderModules));
     match.widestIndex = widest;

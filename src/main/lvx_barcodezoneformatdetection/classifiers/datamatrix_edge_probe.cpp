@@ -99,13 +99,13 @@ bool FindTimingBehindGaps(const OV_BinaryImageProbeLine& line, DataMatrixEdgeFin
 
     for (int64_t gap = kNarrowestGap; 2 * gap < longest; gap *= 2) {
         int paper = 0;
-        for (const SegmentInfo& run : runs) paper += run.colour == 0 && run.length > gap ? run.length : 0;
+        for (const SegmentInfo& run : runs) paper += run.colour == kPaper && run.length > gap ? run.length : 0;
         if (paper < kLeastPaper * length) return false;
         if (paper > kMostPaper * length) continue;
 
         Runs joined = runs;
         for (size_t i = 1; i + 1 < joined.size();) {
-            if (joined[i].colour == 0 && joined[i].length < gap) {
+            if (joined[i].colour == kPaper && joined[i].length < gap) {
                 OV_BinaryImageProbeLine::MergeSegmentPreAndNext(joined, static_cast<int>(i));
             } else {
                 ++i;

@@ -9,6 +9,7 @@
 #include "oned/rows/run_profile_helpers.h"
 #include "pipeline/geometry_helpers.h"
 #include "platform/base/mathutils.h"
+#include "platform/imaging/ink.h"
 #include "platform/imaging/probe_line.h"
 #include "settings/mode_values.h"
 
@@ -23,7 +24,7 @@ OV_BinaryImageProbeLine ScanIgnoringSpecks(const OV_LineSegment& line, const OVM
 int SolidScoreOf(const OV_BinaryImageProbeLine& scan) {
     std::vector<int> lengths;
     for (const SegmentInfo& run : scan.GetSegmentInfoVector()) lengths.push_back(run.length);
-    return EdgeProfileHelper(lengths, scan.GetFirstSegmentColour() == 255);
+    return EdgeProfileHelper(lengths, scan.GetFirstSegmentColour() == kInk);
 }
 
 OVPoint_<int> EndOf(const SegmentInfo& run) { return {run.endX, run.endY}; }
@@ -44,7 +45,7 @@ bool IsSolidBeside(OV_LineSegmentEnhanced line, float moduleSize, const OVMatrix
 DataMatrixLineScore ScoreLine(BdProbeLineWithNeighbour& probe, int offset, bool isTiming, std::vector<int>& histogram) {
     const NeighbourRecord& record = probe.GetRecord(probe.GetRecordIndex(offset));
     const std::vector<int>& runs = record.runLengths;
-    if (!isTiming) return {EdgeProfileHelper(runs, record.firstValue == 255), 0};
+    if (!isTiming) return {EdgeProfileHelper(runs, record.firstValue == kInk), 0};
     constexpr float kRunTolerance = 1.5f;
     constexpr int kLeastRuns = 5;
     histogram.resize(probe.GetPixelCount() + 1);
@@ -90,11 +91,11 @@ OVPoint_<int> FindDataMatrixSolidEdgeEnd(const OV_LineSegmentEnhanced& line, flo
     const size_t runsOnLine = runs.size();
     const OVPoint_<int> endOnLine = EndOf(runs.back());
     for (int i = 0; i < kMostAddedPixels && scan.GetPixelLength() >= 2; ++i) {
-        if (runs.back().colour == 0 && runs.back().length >= moduleSize) break;
+        if (runs.back().colour == kPaper && runs.back().length >= moduleSize) break;
         scan.ExtendProbeLine(1);
     }
 
-    const size_t lastInk = runs.back().colour == 255 || runs.size() < 2 ? runs.size() - 1 : runs.size() - 2;
+    const size_t lastInk = runs.back().colour == kInk || runs.size() < 2 ? runs.size() - 1 : runs.size() - 2;
     const OVPoint_<int> end = EndOf(runs[lastInk]);
     if (runs.size() > runsOnLine && moduleSize > 2 && !IsSolidBeside({endOnLine, end}, moduleSize, image, edgeIndex)) {
         return endOnLine;
@@ -112,7 +113,7 @@ OVPoint_<int> FindDataMatrixTimingEnd(const OV_LineSegmentEnhanced& line, float 
     scan.ExtendProbeLine(kAddedPixels);
 
     const int count = static_cast<int>(runs.size());
-    if (last < count && runs[last].colour != 255) --last;
+    if (last < count && runs[last].colour != kInk) --last;
     while (last + 2 < count && std::max(runs[last + 1].length, runs[last + 2].length) <= kLongestModule * moduleSize) {
         last += 2;
     }
@@ -146,7 +147,7 @@ DataMatrixTimingOffset FindDataMatrixTimingOffset(const LVX_CodeArea& area, cons
         if (runs.size() == 1) break;
         float moduleSize = 0, score = 0;
         int inkPercent = 0;
-        const int status = AnalyzeAlternatingRuns(runs, scan.GetFirstSegmentColour() == 255, scan.GetPixelLength(),
+        const int status = AnalyzeAlternatingRuns(runs, scan.GetFirstSegmentColour() == kInk, scan.GetPixelLength(),
                                                   moduleSize, inkPercent, score);
         if (offset < 0 && moduleSize > 0) {
             insideSum += moduleSize;

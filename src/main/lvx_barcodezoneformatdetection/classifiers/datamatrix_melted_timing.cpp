@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "platform/imaging/ink.h"
+
 namespace orvane::lvx {
 namespace {
 
@@ -11,7 +13,7 @@ std::vector<int> FindInkBorders(const std::vector<SegmentInfo>& runs) {
     std::vector<int> borders;
     int position = 0;
     for (const SegmentInfo& run : runs) {
-        if (run.colour != 0) {
+        if (run.colour != kPaper) {
             borders.push_back(position);
             borders.push_back(position + run.length);
         } else if (borders.empty()) {

@@ -5,6 +5,7 @@
 
 #include "platform/base/mathutils.h"
 #include "platform/base/ovlog.h"
+#include "platform/imaging/ink.h"
 
 namespace orvane::lvx {
 namespace {
@@ -45,7 +46,7 @@ bool MatchesCodeWhiteRatio(const ExtensionContext& context, const ExtensionLineR
     constexpr int kFewRuns = 6;
     const ExtensionDisInfo& info = line.info;
     if (info.distance <= 2 * context.maxBlackInterval) return true;
-    const int first = info.runs[0].colour == 255 ? 2 : 1;
+    const int first = info.runs[0].colour == kInk ? 2 : 1;
     int total = 0, ink = 0;
     for (int i = first; i < info.endRun; ++i) {
         total += info.runs[i].length;
@@ -88,7 +89,7 @@ bool FindEnd(const ExtensionContext& context, const std::vector<ExtensionLineRec
     const Runs& runs = info.runs;
     const int count = static_cast<int>(runs.size()), gap = context.maxBlackInterval;
     const int farPair = MathUtils::truncate(2.5 * gap), longRun = 6 * gap;
-    const bool beginsWithInk = count > 0 && runs[0].colour == 255;
+    const bool beginsWithInk = count > 0 && runs[0].colour == kInk;
     if (beginsWithInk && runs[0].length > farPair) return false;
     for (int k = beginsWithInk ? 1 : 0; k < count; k += 2) {
         if (runs[k].length > gap || k + 1 >= count) {
@@ -183,15 +184,15 @@ bool IsExtensionEndClear(const ExtensionContext& context, const OV_BinaryImagePr
     int changes = 0, total = 0, ink = 0;
     for (int i = startPixel + 1; i < count; ++i) {
         const int value = valueAt(i);
-        if (value == 0 && colour == 255) last = i;
-        if (i - last > (value == 0 && colour == 0 ? gap : kLongInk * gap)) break;
+        if (value == 0 && colour == kInk) last = i;
+        if (i - last > (value == 0 && colour == kPaper ? gap : kLongInk * gap)) break;
         if (i == count - 1) break;
         if (value == colour) {
             ++run;
             continue;
         }
         total += run;
-        if (colour == 255) ink += run;
+        if (colour == kInk) ink += run;
         ++changes;
         run = 1;
         colour = value;

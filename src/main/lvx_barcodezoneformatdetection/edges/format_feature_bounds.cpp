@@ -10,6 +10,7 @@
 #include "oned/rows/run_profile_helpers.h"
 #include "pipeline/function_log.h"
 #include "platform/base/mathutils.h"
+#include "platform/imaging/ink.h"
 #include "platform/imaging/probe_line.h"
 
 namespace orvane::lvx {
@@ -20,11 +21,11 @@ constexpr int kModulesBeyondFinder = 20;
 
 // Sets the line to the inked stretch between two points.
 void TrimLineToRuns(OV_LineSegmentEnhanced& line, OVPoint_<int> start, OVPoint_<int> end, const OVMatrix& image) {
-    const OV_BinaryImageProbeLine scan({&image, start, end, {.firstColour = 255}}, 0);
+    const OV_BinaryImageProbeLine scan({&image, start, end, {.firstColour = kInk}}, 0);
     const std::vector<SegmentInfo>& runs = scan.GetSegmentInfoVector();
     if (runs.size() > 1) {
         start = {runs.front().startX, runs.front().startY};
-        if (runs.back().colour == 0) end = {runs.back().startX, runs.back().startY};
+        if (runs.back().colour == kPaper) end = {runs.back().startX, runs.back().startY};
     }
     line.SetVertices(start, end);
 }
@@ -87,14 +88,14 @@ float MeasureBeyondEnd(const OV_LineSegmentEnhanced& half, const OV_LineSegmentE
 float CalcLineBandRatio(const OVMatrix& image, const OV_LineSegmentEnhanced& line, bool isBand, int step,
                         float halves[2]) {
     OV_LineSegmentEnhanced best;
-    const float ratio = SampleAlongLineBand(image, line, 255, isBand ? 1 : 0, step, &best);
+    const float ratio = SampleAlongLineBand(image, line, kInk, isBand ? 1 : 0, step, &best);
     if (!halves || !(ratio > 0)) return ratio;
     std::vector<OVPoint_<int>> pixels;
     best.Pixelate(pixels);
     const int half = static_cast<int>(pixels.size()) / 2;
     int ink[2] = {};
     for (int i = 0; i < static_cast<int>(pixels.size()); ++i) {
-        ink[i > half] += image.ptr(pixels[i].y)[pixels[i].x] == 255;
+        ink[i > half] += image.ptr(pixels[i].y)[pixels[i].x] == kInk;
     }
     for (int i = 0; i < 2; ++i) halves[i] = static_cast<float>(ink[i]) / std::max(half, 1);
     return ratio;

@@ -12,6 +12,7 @@
 #include "platform/base/mathutils.h"
 #include "platform/base/ovlinesegmentalgorithm.h"
 #include "platform/base/ovlog.h"
+#include "platform/imaging/ink.h"
 #include "platform/imaging/probe_line.h"
 #include "settings/mode_values.h"
 
@@ -59,7 +60,8 @@ bool HasBarEndNear(const std::vector<OVPoint_<int>>& pixels, int place, const OV
     constexpr int kTolerance = 4;
     const int last = std::min(place + kTolerance - 1, static_cast<int>(pixels.size()) - 2);
     for (int i = std::max(0, place - kTolerance); i <= last; ++i) {
-        if (image.ptr(pixels[i].y)[pixels[i].x] == 255 && image.ptr(pixels[i + 1].y)[pixels[i + 1].x] == 0) return true;
+        const OVPoint_<int>&bar = pixels[i], &beside = pixels[i + 1];
+        if (image.ptr(bar.y)[bar.x] == kInk && image.ptr(beside.y)[beside.x] == kPaper) return true;
     }
     return false;
 }
@@ -350,7 +352,7 @@ int LargeDisExtendBdAdjuster::FindCommonBarEdge(const ExtensionContext& context,
     const std::vector<OVPoint_<int>>& pixels = pixelsOf(0);
     const auto valueAt = [&](int i) { return image->ptr(pixels[i].y)[pixels[i].x]; };
     for (int place = std::min(farthest, static_cast<int>(pixels.size()) - 1); place > 0; --place) {
-        if (valueAt(place - 1) == 255 && valueAt(place) == 0 && HasBarEndNear(pixelsOf(1), place, *image) &&
+        if (valueAt(place - 1) == kInk && valueAt(place) == kPaper && HasBarEndNear(pixelsOf(1), place, *image) &&
             HasBarEndNear(pixelsOf(2), place, *image)) {
             return place;
         }
@@ -424,7 +426,7 @@ bool LargeDisExtendBdAdjuster::IsStillOnBorder(const ExtensionContext& context, 
     constexpr int kBars = 3;
     const OV_BinaryImageProbeLine& across = context.lines[lineIndex].across;
     const std::vector<SegmentInfo>& runs = across.GetSegmentInfoVector();
-    const size_t first = runs.size() >= 2 && runs[1].colour == 0 ? 1 : 2;
+    const size_t first = runs.size() >= 2 && runs[1].colour == kPaper ? 1 : 2;
     int settled = 0;
     for (size_t i = first; i < runs.size() && settled < kBars; i += 2) {
         const OVPoint_<int> way(runs[i].endX - across.GetStartPoint().x, runs[i].endY - across.GetStartPoint().y);

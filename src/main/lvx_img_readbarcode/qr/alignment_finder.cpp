@@ -4,13 +4,15 @@
 #include <cstdint>
 #include <cstdlib>
 
+#include "platform/imaging/ink.h"
+
 namespace matrixcore::qrcode {
 
+using orvane::kInk;
+using orvane::kPaper;
 using orvane::MakeOVRefOfObject;
 
 namespace {
-
-constexpr uint8_t kLight = 0, kDark = 255;
 
 // Walks over pixels of one colour after the other in a fixed direction.
 class PixelWalk {
@@ -48,12 +50,12 @@ OVRef<AlignmentPattern> AlignmentPatternFinder::scanRow(int row) {
     const uint8_t* pixels = image->ptr(row);
     const int end = startX + width;
     int x = startX;
-    while (x < end && pixels[x] == kLight) x++;
+    while (x < end && pixels[x] == kPaper) x++;
 
     enum { kBefore, kMiddle, kAfter } place = kBefore;
     Runs runs;
     for (; x < end; x++) {
-        if (pixels[x] != kDark) {
+        if (pixels[x] != kInk) {
             if (place == kMiddle) place = kAfter;
             (place == kBefore ? runs.before : runs.after)++;
         } else if (place == kAfter) {
@@ -110,15 +112,15 @@ bool AlignmentPatternFinder::crossCheckColumn(int startRow, int column, int maxC
     const int tooMany = maxCount + 1;
     Runs runs;
     PixelWalk up(*image, column, startRow, 0, -1);
-    runs.middle = up.count(kDark, tooMany);
+    runs.middle = up.count(kInk, tooMany);
     if (!up.isInside() || runs.middle > maxCount) return false;
-    runs.before = up.count(kLight, tooMany);
+    runs.before = up.count(kPaper, tooMany);
     if (runs.before > maxCount) return false;
 
     PixelWalk down(*image, column, startRow + 1, 0, 1);
-    runs.middle += down.count(kDark, tooMany - runs.middle);
+    runs.middle += down.count(kInk, tooMany - runs.middle);
     if (!down.isInside() || runs.middle > maxCount) return false;
-    runs.after = down.count(kLight, tooMany);
+    runs.after = down.count(kPaper, tooMany);
     if (runs.after > maxCount) return false;
 
     const int total = runs.total();
@@ -135,13 +137,13 @@ bool AlignmentPatternFinder::crossCheckDiagonals(int column, int row, int maxCou
     // Light runs may have fewer than lightLimit pixels.
     const auto measure = [&](int stepX, int stepY, int lightLimit, Runs& runs) {
         PixelWalk ahead(*image, column, row, stepX, stepY), back(*image, column - stepX, row - stepY, -stepX, -stepY);
-        runs.middle = ahead.count(kDark, INT32_MAX);
+        runs.middle = ahead.count(kInk, INT32_MAX);
         if (!ahead.isInside()) return false;
-        runs.before = ahead.count(kLight, lightLimit);
+        runs.before = ahead.count(kPaper, lightLimit);
         if (runs.before >= lightLimit) return false;
-        runs.middle += back.count(kDark, INT32_MAX - runs.middle);
+        runs.middle += back.count(kInk, INT32_MAX - runs.middle);
         if (!back.isInside()) return false;
-        runs.after = back.count(kLight, lightLimit);
+        runs.after = back.count(kPaper, lightLimit);
         return runs.after < lightLimit && std::abs(runs.total() - originalTotal) < originalTotal * 0.8 &&
                checkStateRatios(runs);
     };

@@ -5,10 +5,12 @@
 #include <utility>
 
 #include "platform/base/mathutils.h"
+#include "platform/imaging/ink.h"
 #include "platform/imaging/probe_line.h"
 
 namespace matrixcore::qrcode {
 
+using orvane::kInk;
 using orvane::MakeOVRefOfObject;
 using orvane::MathUtils;
 using orvane::OV_BinaryImageProbeLine;
@@ -90,7 +92,7 @@ float ScoreProbeLine(const OVMatrix& image, OVPoint_<int> start, OVPoint_<int> e
     if (edge == ProbeEdge::kEndsOnBorder) line.ExtendSegmentInfoVector();
     const OV_BinaryImageProbeLine::SegmentVec& runs = line.GetSegmentInfoVector();
     if (runs.size() < 5) return 0;
-    const RunMatch match = FindPatternRuns(runs, line.GetFirstSegmentColour() == 255, edge, expectedWidth);
+    const RunMatch match = FindPatternRuns(runs, line.GetFirstSegmentColour() == kInk, edge, expectedWidth);
     if (match.score < kLeastScore) return 0;
 
     const std::vector<OVPoint_<int>>& pixels = line.GetPixels();

@@ -10,6 +10,7 @@
 #include "main/lvx_img_readbarcode/qr/finder_refinement.h"
 #include "main/lvx_img_readbarcode/qr/finder_window_scan.h"
 #include "platform/base/mathutils.h"
+#include "platform/base/point_bounds.h"
 
 namespace matrixcore::qrcode {
 
@@ -216,11 +217,11 @@ void CornerSlots::searchWindows(const Box& box, const ModuleSizes& sizes, float 
 
 // False when the code area reaches beyond the image.
 bool CornerSlots::searchCorners(const LVX_CodeArea& codeArea) {
-    const orvane::OVQuadPoints& vertices = codeArea.GetVertices();
-    const auto [minX, maxX] = std::minmax({vertices[0].x, vertices[1].x, vertices[2].x, vertices[3].x});
-    const auto [minY, maxY] = std::minmax({vertices[0].y, vertices[1].y, vertices[2].y, vertices[3].y});
-    if (minX < 0 || minY < 0 || maxX >= image.GetCols() - 1 || maxY >= image.GetRows() - 1) return false;
-    Box box{minX, minY, maxX - minX + 1, maxY - minY + 1};
+    const orvane::PointBounds<int> area(codeArea.GetVertices());
+    if (area.left < 0 || area.top < 0 || area.right >= image.GetCols() - 1 || area.bottom >= image.GetRows() - 1) {
+        return false;
+    }
+    Box box{area.left, area.top, area.Width() + 1, area.Height() + 1};
 
     ModuleSizes sizes;
     float knownModuleSize = -1;

@@ -4,12 +4,11 @@
 #include <cmath>
 
 #include "main/lvx_img_readbarcode/grid_sampler.h"
+#include "platform/imaging/ink.h"
 #include "platform/imaging/ov_transform.h"
 
 namespace orvane::lvx {
 namespace {
-
-constexpr int kDark = 255, kLight = 0;
 
 OVRef<OVMatrix> MakeTransform(int dimension, const GridCorners& corners) {
     const float side = float(dimension);
@@ -30,7 +29,7 @@ int CountEvenPlaces(const OVMatrix& binary, int dimension, const KnownModules& k
         for (int column = 0; column < dimension; column++) {
             const double x = column + 0.5, y = row + 0.5;
             const int sign = known[size_t(row) * dimension + column];
-            const int colour = sign == 0 ? modules.GetColour(x, y) : sign > 0 ? kDark : kLight;
+            const int colour = sign == 0 ? modules.GetColour(x, y) : sign > 0 ? kInk : kPaper;
             count += colour == modules.GetColour(x - kAside, y - kAside);
             count += colour == modules.GetColour(x + kAside, y - kAside);
             count += colour == modules.GetColour(x + kAside, y + kAside);

@@ -4,14 +4,15 @@
 #include <cmath>
 #include <cstdlib>
 
+#include "platform/imaging/ink.h"
+
 namespace orvane::lvx {
 namespace {
 
 constexpr int kFinderModules = 7;
 constexpr int kDimensions[] = {11, 13, 15, 17};
-constexpr int kDark = 255, kLight = 0;
 
-int GetTimingColour(int place) { return place % 2 == 0 ? kDark : kLight; }
+int GetTimingColour(int place) { return place % 2 == 0 ? kInk : kPaper; }
 
 // How many modules of a part are as they must be.
 class Match {
@@ -36,7 +37,7 @@ KnownModules ListKnownModules(int dimension) {
         }
     }
     for (int i = kFinderWithSeparator; i < dimension; i++) {
-        known[i] = known[i * dimension] = GetTimingColour(i) == kDark ? 1 : -1;
+        known[i] = known[i * dimension] = GetTimingColour(i) == kInk ? 1 : -1;
     }
     return known;
 }
@@ -45,7 +46,7 @@ float MeasureFinder(const GridReader& modules) {
     Match match(modules);
     for (int row = 0; row < kFinderWithSeparator; row++) {
         for (int column = 0; column < kFinderWithSeparator; column++) {
-            match.Add(column, row, GetFinderModule(column, row) > 0 ? kDark : kLight);
+            match.Add(column, row, GetFinderModule(column, row) > 0 ? kInk : kPaper);
         }
     }
     return match.GetShare();
@@ -63,10 +64,10 @@ float MeasureTiming(const GridReader& modules, int end) {
 float MeasureQuietZone(const GridReader& modules, int dimension) {
     Match match(modules);
     for (int i = 0; i < dimension; i++) {
-        match.Add(i, -1, kLight);
-        match.Add(i, dimension, kLight);
-        match.Add(-1, i, kLight);
-        match.Add(dimension, i, kLight);
+        match.Add(i, -1, kPaper);
+        match.Add(i, dimension, kPaper);
+        match.Add(-1, i, kPaper);
+        match.Add(dimension, i, kPaper);
     }
     return match.GetShare();
 }

@@ -9,6 +9,7 @@
 #include "main/lvx_img_readbarcode/qr/white_rectangle.h"
 #include "pipeline/decode_hints.h"
 #include "platform/base/mathutils.h"
+#include "platform/imaging/ink.h"
 #include "platform/imaging/ov_transform.h"
 
 namespace orvane::lvx {
@@ -18,8 +19,6 @@ using matrixcore::WhiteRectangleDetector;
 using matrixcore::qrcode::FinderPattern;
 
 namespace {
-
-constexpr uint8_t kDark = 255;
 
 struct Bounds {
     int left = -1, right = -1, top = -1, bottom = -1;
@@ -66,14 +65,14 @@ Outline FindOutlineByWhiteRectangle(const LVXMicroQRModuleSampler& sampler, floa
 
 bool HasDarkInColumn(const OVMatrix& image, int column, int top, int end) {
     for (int y = top; y < end; y++) {
-        if (image.ptr(y)[column] == kDark) return true;
+        if (image.ptr(y)[column] == kInk) return true;
     }
     return false;
 }
 
 bool HasDarkInRow(const OVMatrix& image, int row, int left, int end) {
     const uint8_t* pixels = image.ptr(row);
-    return left < end && std::find(pixels + left, pixels + end, kDark) != pixels + end;
+    return left < end && std::find(pixels + left, pixels + end, kInk) != pixels + end;
 }
 
 // Grows a box from the finder pattern over the symbol until its borders are light.

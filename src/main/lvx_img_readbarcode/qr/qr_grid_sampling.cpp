@@ -7,6 +7,7 @@
 
 #include "main/lvx_img_readbarcode/grid_sampler.h"
 #include "platform/base/ovlog.h"
+#include "platform/imaging/ink.h"
 #include "platform/imaging/ov_transform.h"
 
 namespace orvane::lvx {
@@ -92,7 +93,7 @@ bool SampleRectangle(const PositionGrid& grid, AlignmentRectangle rectangle, con
     for (int y = firstY; y < endY; y++) {
         for (int x = firstX; x < endX; x++, point++) {
             const int column = int(point->x + 0.5), row = int(point->y + 0.5);
-            if (binarized->ptr(row)[column] == 255) modules.set(x, y);
+            if (binarized->ptr(row)[column] == kInk) modules.set(x, y);
             if (moduleGrey) {
                 moduleGrey->ptr(y)[x] = grey->isValidPoint({column, row}) ? grey->ptr(row)[column] : uint8_t(0);
             }

@@ -9,6 +9,7 @@
 #include "main/lvx_img_readbarcode/qr/finder_search.h"
 #include "platform/base/mathutils.h"
 #include "platform/base/ovlog.h"
+#include "platform/imaging/ink.h"
 #include "platform/imaging/ov_transform.h"
 #include "settings/mode_values.h"
 
@@ -112,7 +113,7 @@ QRVersion* ReadVersionBlock(const OVMatrix& image, OVPoint_<int> from, OVPoint_<
             const double y = from.y + double(to.y - from.y) * i / 5.0 - j * step.y;
             const int column = std::clamp(MathUtils::round(float(x)), 0, image.GetCols() - 1);
             const int row = std::clamp(MathUtils::round(float(y)), 0, image.GetRows() - 1);
-            bits = bits << 1 | int(image.ptr(row)[column] == 255);
+            bits = bits << 1 | int(image.ptr(row)[column] == kInk);
         }
     }
     return QRVersion::decodeVersionInformation(bits);

@@ -12,6 +12,7 @@
 #include "platform/imaging/steps/parameter_tree.h"
 #include "settings/barcode_format.h"
 #include "settings/mode_values.h"
+#include "testing/image_steps.h"
 #include "testing/symbol_picture.h"
 
 namespace orvane::lvx {
@@ -94,16 +95,7 @@ TEST_F(StepNodes, RegionsGetTheirLocalizedBarcodes) {
             page->ptr(100 + y)[100 + x] = symbol.modules.at<uchar>(y / kModulePixels, x / kModulePixels);
         }
     }
-    const OV_BinarizationModeSetting binarization;
-    auto* enhanced = Push<PN_EnhancedGrayscaleImage>(transformedGrey, OV_GrayscaleEnhancementModeSetting());
-    auto* binary = Push<PN_BinaryImage>(enhanced, binarization, 1);
-    auto* texture = Push<PN_TextureDetectionResult>(binary);
-    auto* untexturedGrey = Push<PN_TextureRemovedGrayscaleImage>(texture);
-    auto* untexturedBinary = Push<PN_TextureRemovedBinaryImage>(untexturedGrey, binarization);
-    auto* contours = Push<PN_Contours>(untexturedBinary, 1);
-    auto* textRemoved = Push<PN_TextRemovedBinaryImage>(contours);
-    auto* shortLines = Push<PN_ShortLineSegments>(textRemoved, OV_ShortlineDetectionSetting(0), 1);
-    auto* lines = Push<PN_LineSegments>(shortLines, OV_LineAssemblySetting(0), 1);
+    auto* lines = testing::PushStepsToLines(*tree, transformedGrey);
     auto* zones = Push<PN_CandidateBarcodeZones>(lines, LocalizationModeSetting(LM_CONNECTED_BLOCKS), BF_ALL, nullptr);
     auto* barcodes = Push<PN_TypedBarcodeZones>(zones, BF_ALL, nullptr);
 

@@ -1,4 +1,4 @@
-#include "testing/lure_page.h"
+#include "testing/decoy_page.h"
 
 #include <gtest/gtest.h>
 
@@ -44,12 +44,12 @@ double GetLimit(const std::string& kind) {
 }
 constexpr double kMostOfOnePage = 1300;
 
-// In adaptive thresholds of the page, by processor time. What else runs on the machine only adds: a dear page is
-// measured again.
-double MeasureCost(PageReader& reader, const cv::Mat& page, double dear, std::vector<ReadCode>& codes) {
+// In adaptive thresholds of the page, by processor time. What else runs on the machine only adds: an expensive
+// page is measured again.
+double MeasureCost(PageReader& reader, const cv::Mat& page, double expensive, std::vector<ReadCode>& codes) {
     constexpr int kTrials = 3;
     double least = std::numeric_limits<double>::max();
-    for (int i = 0; i < kTrials && least > dear; ++i) {
+    for (int i = 0; i < kTrials && least > expensive; ++i) {
         const double seconds = MeasureSeconds([&] { codes = reader.Read(page); });
         least = std::min(least, seconds / MeasureThreshold(page));
     }
@@ -57,8 +57,8 @@ double MeasureCost(PageReader& reader, const cv::Mat& page, double dear, std::ve
 }
 
 // Hardly any text comes out of them, and none costs much. ORVANE_TEST_COUNT: pages of each kind. What was read, and the
-// dearest pages, are kept in the folder ORVANE_LOST_PICTURES.
-TEST(SlowLurePages, HardlyAnythingIsRead) {
+// most expensive pages, are kept in the folder ORVANE_LOST_PICTURES.
+TEST(SlowDecoyPages, HardlyAnythingIsRead) {
     const char* folder = std::getenv("ORVANE_LOST_PICTURES");
     const int count = TestCount(10);
     const uint32_t seed = TestSeed(9);
@@ -73,21 +73,21 @@ TEST(SlowLurePages, HardlyAnythingIsRead) {
              {"rare linear codes", {"BF_TELEPEN", "BF_MSI_CODE", "BF_CODE_11", "BF_MATRIX_25"}},
          }) {
         PageReader reader(MakeSettingsFor(request.formats));
-        for (const LurePage& lure : GetLurePages()) {
-            const double limit = GetLimit(lure.name);
+        for (const DecoyPage& decoy : GetDecoyPages()) {
+            const double limit = GetLimit(decoy.name);
             std::mt19937 random(seed);
             double highest = 0, sum = 0;
             int texts = 0;
             for (int i = 0; i < count; ++i) {
-                const cv::Mat page = DrawLurePage(lure, {1152, 864}, random);
+                const cv::Mat page = DrawDecoyPage(decoy, {1152, 864}, random);
                 std::vector<ReadCode> codes;
                 const double cost = MeasureCost(reader, page, limit, codes);
                 sum += cost;
                 highest = std::max(highest, cost);
-                const std::string name = std::string(lure.name) + ", " + request.name + " " + std::to_string(i);
+                const std::string name = std::string(decoy.name) + ", " + request.name + " " + std::to_string(i);
                 EXPECT_LT(cost, kMostOfOnePage) << name;
                 // Nothing tells hatching from a pharmacode.
-                if (lure.name == std::string("line art")) {
+                if (decoy.name == std::string("line art")) {
                     std::erase_if(codes, [](const ReadCode& code) { return code.format == "PHARMACODE_ONE_TRACK"; });
                 }
                 for (const ReadCode& code : codes) {
@@ -98,9 +98,9 @@ TEST(SlowLurePages, HardlyAnythingIsRead) {
                     WritePicture(std::string(folder) + "/" + name + ".png", page);
                 }
             }
-            EXPECT_LE(texts, 2) << lure.name << ", " << request.name;  // short ones, from stripes and dots
-            EXPECT_LT(sum / count, limit) << lure.name << ", " << request.name;
-            std::printf("%-18s %-12s %4.0f thresholds, most %4.0f\n", request.name, lure.name, sum / count, highest);
+            EXPECT_LE(texts, 2) << decoy.name << ", " << request.name;  // short ones, from stripes and dots
+            EXPECT_LT(sum / count, limit) << decoy.name << ", " << request.name;
+            std::printf("%-18s %-12s %4.0f thresholds, most %4.0f\n", request.name, decoy.name, sum / count, highest);
             std::fflush(stdout);
         }
     }

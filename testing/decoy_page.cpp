@@ -1,4 +1,4 @@
-#include "testing/lure_page.h"
+#include "testing/decoy_page.h"
 
 #include <algorithm>
 #include <opencv2/imgproc.hpp>
@@ -7,14 +7,14 @@
 namespace orvane::testing {
 namespace {
 
-constexpr int kPaper = 235, kInk = 25;
+constexpr int kPaperGrey = 235, kInkGrey = 25;
 
 int Pick(std::mt19937& random, int least, int most) { return std::uniform_int_distribution(least, most)(random); }
 double PickReal(std::mt19937& random, double least, double most) {
     return std::uniform_real_distribution(least, most)(random);
 }
 
-cv::Mat Blank(cv::Size size) { return cv::Mat(size, CV_8U, cv::Scalar(kPaper)); }
+cv::Mat Blank(cv::Size size) { return cv::Mat(size, CV_8U, cv::Scalar(kPaperGrey)); }
 
 std::string PickWord(const std::string& letters, int length, std::mt19937& random) {
     std::string word(length, ' ');
@@ -45,7 +45,7 @@ cv::Mat DrawText(cv::Size size, std::mt19937& random) {
                 int base = 0;
                 x = cv::getTextSize(line, font, scale, thickness, &base).width;
             }
-            cv::putText(page, line, {Pick(random, 0, 40), y}, font, scale, kInk, thickness, cv::LINE_AA);
+            cv::putText(page, line, {Pick(random, 0, 40), y}, font, scale, kInkGrey, thickness, cv::LINE_AA);
         }
         y += height;
     }
@@ -58,12 +58,12 @@ cv::Mat DrawTable(cv::Size size, std::mt19937& random) {
     const bool isFilled = random() % 4 != 0;
     for (int y = 20; y + height < size.height - 10; y += height) {
         for (int x = 20; x + width < size.width - 10; x += width) {
-            cv::rectangle(page, {x, y, width + 1, height + 1}, kInk, line);
+            cv::rectangle(page, {x, y, width + 1, height + 1}, kInkGrey, line);
             if (!isFilled) continue;
             const std::string number = PickWord(kDigits, Pick(random, 1, 6), random);
             const double scale = cv::getFontScaleFromHeight(cv::FONT_HERSHEY_SIMPLEX, std::max(5, height / 2));
             cv::putText(page(cv::Rect(x, y, width, height)), number, {3, height * 3 / 4}, cv::FONT_HERSHEY_SIMPLEX,
-                        scale, kInk, 1, cv::LINE_AA);
+                        scale, kInkGrey, 1, cv::LINE_AA);
         }
     }
     return page;
@@ -77,24 +77,24 @@ cv::Mat DrawLineArt(cv::Size size, std::mt19937& random) {
         const cv::Point start = point();
         switch (random() % 5) {
             case 0:
-                cv::line(page, start, point(), kInk, thickness, cv::LINE_AA);
+                cv::line(page, start, point(), kInkGrey, thickness, cv::LINE_AA);
                 break;
             case 1:
-                cv::rectangle(page, start, start + cv::Point(side, Pick(random, 5, 150)), kInk,
+                cv::rectangle(page, start, start + cv::Point(side, Pick(random, 5, 150)), kInkGrey,
                               random() % 3 ? thickness : cv::FILLED);
                 break;
             case 2:  // rings
                 for (int r = side; r > 0; r -= 2 * thickness + 2)
-                    cv::circle(page, start, r, kInk, thickness, cv::LINE_AA);
+                    cv::circle(page, start, r, kInkGrey, thickness, cv::LINE_AA);
                 break;
             case 3:  // squares in squares
                 for (int r = side; r > 0; r -= 2 * thickness + 1) {
-                    cv::rectangle(page, start - cv::Point(r, r), start + cv::Point(r, r), kInk, thickness);
+                    cv::rectangle(page, start - cv::Point(r, r), start + cv::Point(r, r), kInkGrey, thickness);
                 }
                 break;
             default:  // hatching
                 for (int k = 0; k < side; k += 2 * thickness + 1) {
-                    cv::line(page, start + cv::Point(k, 0), start + cv::Point(k + side / 4, side), kInk, thickness,
+                    cv::line(page, start + cv::Point(k, 0), start + cv::Point(k + side / 4, side), kInkGrey, thickness,
                              cv::LINE_AA);
                 }
         }
@@ -107,7 +107,7 @@ cv::Mat Turn(const cv::Mat& page, std::mt19937& random) {
     cv::Mat turned;
     const cv::Point2f centre(page.cols / 2.f, page.rows / 2.f);
     cv::warpAffine(page, turned, cv::getRotationMatrix2D(centre, PickReal(random, 0, 360), 1), page.size(),
-                   cv::INTER_LINEAR, cv::BORDER_CONSTANT, kPaper);
+                   cv::INTER_LINEAR, cv::BORDER_CONSTANT, kPaperGrey);
     return turned;
 }
 
@@ -120,7 +120,7 @@ cv::Mat DrawStripes(cv::Size size, std::mt19937& random) {
         for (double x = 20; x + bar < size.width - 20; x += bar + space) {
             const bool isTick = random() % 64 == 0;
             cv::rectangle(page, cv::Point(int(x), y),
-                          cv::Point(int(x + bar) - 1, y + height - (isTick ? height / 4 : 1)), kInk, cv::FILLED);
+                          cv::Point(int(x + bar) - 1, y + height - (isTick ? height / 4 : 1)), kInkGrey, cv::FILLED);
         }
         y += height + Pick(random, 4, 60);
     }
@@ -139,7 +139,7 @@ cv::Mat DrawUnevenBars(cv::Size size, std::mt19937& random) {
         };
         for (int x = 20; x < size.width - 40;) {
             const int bar = width();
-            cv::rectangle(page, {x, y, bar, height}, kInk, cv::FILLED);
+            cv::rectangle(page, {x, y, bar, height}, kInkGrey, cv::FILLED);
             x += bar + width();
         }
         y += height + Pick(random, 4, 60);
@@ -171,13 +171,13 @@ cv::Mat DrawDots(cv::Size size, std::mt19937& random) {
             if (PickReal(random, 0, 1) < missing) continue;
             const cv::Point centre(x, y), corner(radius, radius);
             if (isSquare) {
-                cv::rectangle(page, centre - corner, centre + corner, kInk, isLettered ? 2 : cv::FILLED);
+                cv::rectangle(page, centre - corner, centre + corner, kInkGrey, isLettered ? 2 : cv::FILLED);
             } else {
-                cv::circle(page, centre, radius, kInk, isLettered ? 2 : cv::FILLED, cv::LINE_AA);
+                cv::circle(page, centre, radius, kInkGrey, isLettered ? 2 : cv::FILLED, cv::LINE_AA);
             }
             if (isLettered) {
                 cv::putText(page, PickWord(kCapitals, 1, random), centre + cv::Point(-radius / 2, radius / 2),
-                            cv::FONT_HERSHEY_SIMPLEX, radius / 22.0, kInk, 1, cv::LINE_AA);
+                            cv::FONT_HERSHEY_SIMPLEX, radius / 22.0, kInkGrey, 1, cv::LINE_AA);
             }
         }
     }
@@ -191,7 +191,7 @@ cv::Mat DrawMosaic(cv::Size size, std::mt19937& random) {
     cv::RNG(random()).fill(modules, cv::RNG::UNIFORM, 0, 256);
     modules = modules < 256 * PickReal(random, 0.3, 0.7);
     cv::resize(modules, page, {}, module, module, cv::INTER_NEAREST);
-    page.convertTo(page, CV_8U, (kPaper - kInk) / 255.0, kInk);
+    page.convertTo(page, CV_8U, (kPaperGrey - kInkGrey) / 255.0, kInkGrey);
     cv::Mat whole = Blank(size);
     page.copyTo(whole(cv::Rect({0, 0}, page.size())));
     return Turn(whole, random);
@@ -199,8 +199,8 @@ cv::Mat DrawMosaic(cv::Size size, std::mt19937& random) {
 
 }  // namespace
 
-const std::vector<LurePage>& GetLurePages() {
-    static const std::vector<LurePage> pages{
+const std::vector<DecoyPage>& GetDecoyPages() {
+    static const std::vector<DecoyPage> pages{
         {"text", DrawText},
         {"table", DrawTable},
         {"line art", DrawLineArt},
@@ -213,10 +213,10 @@ const std::vector<LurePage>& GetLurePages() {
     return pages;
 }
 
-cv::Mat DrawLurePage(const LurePage& lure, cv::Size size, std::mt19937& random) {
+cv::Mat DrawDecoyPage(const DecoyPage& decoy, cv::Size size, std::mt19937& random) {
     constexpr int kMostNoise = 5;
     cv::Mat page;
-    lure.draw(size, random).convertTo(page, CV_16S);
+    decoy.draw(size, random).convertTo(page, CV_16S);
     cv::GaussianBlur(page, page, {}, PickReal(random, 0.3, 1.3));
     cv::Mat noise(size, CV_16S);
     cv::RNG(random()).fill(noise, cv::RNG::NORMAL, 0, Pick(random, 0, kMostNoise));

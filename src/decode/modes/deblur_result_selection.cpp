@@ -86,6 +86,16 @@ OVQuadPoints LocateResult(DecodeResultImageRecord& record) {
     return MakeOVRefOfObject<DecodeBarcodeObject>(info, record.result, false)->GetVertices();
 }
 
+// Whether the add-on follows the end of the code, not that of a neighbour that the zone holds too.
+bool StandsBehind(const OV_Quad& addOn, size_t digitCount, const OV_Quad& code) {
+    constexpr size_t kStartModules = 2, kDigitModules = 9;  // with the separator in front
+    constexpr double kWidestGapModules = 20;
+    const double width = addOn.GetEdges()[3].GetMidPoint().DistanceTo(addOn.GetEdges()[1].GetMidPoint());
+    const double moduleSize = width / static_cast<double>(kStartModules + kDigitModules * digitCount);
+    const double gap = code.GetEdges()[1].GetMidPoint().DistanceTo(addOn.GetCentralPoint()) - width / 2;
+    return gap >= 0 && gap <= kWidestGapModules * moduleSize;
+}
+
 // Joins an add-on to the code that it stands beside. Answers how far it reaches beyond the code; 0: not joined.
 int AppendAddOn(DecodeResultImageRecord& code, DecodeResultImageRecord& addOn) {
     OVMatrix toCodeImage(*addOn.transform);
@@ -94,6 +104,7 @@ int AppendAddOn(DecodeResultImageRecord& code, DecodeResultImageRecord& addOn) {
     const OV_Quad codeQuad(LocateResult(code));
     const OV_Quad addOnQuad(OVTransform::CalOperatePts(LocateResult(addOn), &toCodeImage));
     if (codeQuad.CalcPointPositionRelation(addOnQuad.GetCentralPoint(), 1) != QPR_OUTSIDE) return 0;
+    if (!StandsBehind(addOnQuad, addOn.result->text.size(), codeQuad)) return 0;
 
     Result& result = *code.result;
     result.setAttachedObjects({MakeOVRefOfObject<Result>(result), addOn.result});

@@ -95,6 +95,7 @@ TEST(DeblurResultSelection, WithoutAPair) {
     for (const Case& c : std::vector<Case>{
              {"doubtful add-on", {kEan13, {BF_TWO_DIGIT_ADD_ON, "12", 50, 114, 20}}, "4006381333931"},
              {"add-on on the code", {kEan13, {BF_TWO_DIGIT_ADD_ON, "12", 55, 40, 20}}, "4006381333931"},
+             {"add-on of the next code", {kEan13, {BF_TWO_DIGIT_ADD_ON, "12", 80, 170, 20}}, "4006381333931"},
              {"surest code", {{BF_CODE_128, "a", 40}, {BF_CODE_39, "B", 70}, {BF_CODE_39, "C", 50}}, "B"},
              {"surer code beside a pair that isn't one",
               {{BF_CODE_128, "a", 90}, {BF_TWO_DIGIT_ADD_ON, "12", 80, 40, 20}, {BF_EAN_8, "96385074", 45}},

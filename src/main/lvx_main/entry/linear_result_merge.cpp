@@ -186,6 +186,15 @@ const OV_Quad& GetOwnBars(const DecodeBarcodeObject& main) {
     return *main.extendedResults[main.extendedResults.size() > 1 ? 1 : 0];
 }
 
+// Some digits of a code, read on their own, pass for an add-on.
+bool LiesOnCode(const DecodeBarcodeObject& addOn, const Results& results) {
+    return std::any_of(results.begin(), results.end(), [&addOn](const OVRef<DecodeBarcodeObject>& result) {
+        if ((result->payload.format & kAddOnFormats) || result->extendedResults.empty()) return false;
+        const OV_Quad& bars = (result->payload.format & kEanUpcFormats) ? GetOwnBars(*result) : *result;
+        return bars.CalcPointPositionRelation(addOn.GetCentralPoint(), 1) == QPR_INSIDE;
+    });
+}
+
 // The number printed below a code may pass for an add-on, whichever way it is read.
 bool StandsBeside(const OV_Quad& code, const OVPoint_<int>& point) {
     const OVQuadPoints& p = code.GetVertices();
@@ -202,10 +211,7 @@ bool TakesAddOn(DecodeBarcodeObject& main, const DecodeBarcodeObject& addOn, con
     const intermediate_results::CExtendedBarcodeResult* joined = main.GetExtendedBarcodeResult(2);
     if (main.extendedResults.size() > 1 && (!joined || joined->GetFormat() != BF_TWO_DIGIT_ADD_ON)) return false;
     if (main.CalcPointPositionRelation(place, 1) != QPR_INSIDE) return false;
-    // Some digits of a code, read on their own, pass for an add-on.
-    const OV_Quad& bars = GetOwnBars(main);
-    if (bars.CalcPointPositionRelation(addOn.GetCentralPoint(), 1) == QPR_INSIDE) return false;
-    if (!StandsBeside(bars, addOn.GetCentralPoint())) return false;
+    if (!StandsBeside(GetOwnBars(main), addOn.GetCentralPoint())) return false;
     const size_t dash = main.payload.text.find('-');
     if (dash == std::string::npos) return true;
     if (main.payload.text.substr(dash + 1) == addOn.payload.text) return false;
@@ -222,8 +228,9 @@ void AttachAddOns(Results& results) {
             continue;
         }
         const OVPoint_<int> place = CalcPlaceOfMain(*addOn);
+        const bool isPiece = LiesOnCode(*addOn, results);
         const auto main = std::find_if(results.begin(), results.end(), [&](const OVRef<DecodeBarcodeObject>& result) {
-            return TakesAddOn(*result, *addOn, place);
+            return !isPiece && TakesAddOn(*result, *addOn, place);
         });
         if (main != results.end()) JoinAddOn(**main, *addOn);
         RemoveAt(results, i);

@@ -258,43 +258,39 @@ private:
         }
         mIsReadable = true;
 
-        for (int checkWords : GetCheckWordCounts(columns)) {
-            MicroPDF417Request request;
-            request.rows = mSymbol.rows;
-            request.innerColumns = columns;
-            request.checkWords = checkWords;
-            request.votes = &votes;
-            request.hints = mRequest.hints;
-            result.codewords.clear();
-            result.decoded = DecodeMicroPDF417CodewordCandidates(request, result.readings.valueVotes, result.codewords);
-            if (!result.decoded) continue;
-            const float deviation = count > 0 ? deviations / count : mSymbol.moduleWidth;
-            result.decoded->setDeblurScore(static_cast<float>(Rate(*result.decoded, checkWords, deviation)));
-            result.decoded->setDeblurIntA(mSymbol.rows);
-            result.decoded->setDeblurIntB(columns + kIndicatorColumns);
-            break;
-        }
+        const MicroPDF417Size* size = FindSize(columns);
+        if (!size) return result;
+        MicroPDF417Request request;
+        request.rows = size->rows;
+        request.innerColumns = columns;
+        request.checkWords = size->checkWords;
+        request.votes = &votes;
+        request.hints = mRequest.hints;
+        result.decoded = DecodeMicroPDF417CodewordCandidates(request, result.readings.valueVotes, result.codewords);
+        if (!result.decoded) return result;
+        mSymbol.rows = size->rows;
+        const float deviation = count > 0 ? deviations / count : mSymbol.moduleWidth;
+        result.decoded->setDeblurScore(static_cast<float>(Rate(*result.decoded, size->checkWords, deviation)));
+        result.decoded->setDeblurIntA(mSymbol.rows);
+        result.decoded->setDeblurIntB(columns + kIndicatorColumns);
         return result;
     }
 
     std::span<const MicroPDF417Size> GetSizes(int columns) const {
         return GetMicroPDF417Sizes(CountDataColumns(columns), mSymbol.isComponentA);
     }
+    // The paper below a symbol may count as a row. With rows that no size has, check words would pass for text.
+    const MicroPDF417Size* FindSize(int columns) const {
+        const MicroPDF417Size* largest = nullptr;
+        for (const MicroPDF417Size& size : GetSizes(columns)) {
+            if (size.rows <= mSymbol.rows) largest = &size;
+        }
+        return largest;
+    }
     // The rows of some sizes don't begin with the first cluster.
     int GetFirstCluster(int columns) const {
-        for (const MicroPDF417Size& size : GetSizes(columns)) {
-            if (size.rows == mSymbol.rows) return std::max(size.left - 1, 0) % 3;
-        }
-        return 0;
-    }
-    std::vector<int> GetCheckWordCounts(int columns) const {
-        std::vector<int> counts;
-        if (mSymbol.ecLevel > 0) return {mSymbol.ecLevel};
-        for (const MicroPDF417Size& size : GetSizes(columns)) {
-            if (size.rows == mSymbol.rows) return {size.checkWords};
-            counts.push_back(size.checkWords);
-        }
-        return counts;
+        const MicroPDF417Size* size = FindSize(columns);
+        return size ? std::max(size->left - 1, 0) % 3 : 0;
     }
 
     int Rate(const DecoderResult& decoded, int checkWords, float deviation) const {

@@ -16,8 +16,9 @@ namespace {
 bool IsBestDigit(ProfileFit& fit, int first, bool isLeft) {
     constexpr double kClearlyBetter = 0.8;  // right digits stay above, measured with blur up to a module
     const auto& patterns = GetEanUpcDigitPatterns();
-    return fit.IsBestOf({patterns[0], std::size(patterns), std::size(patterns[0])}, first, !isLeft, false,
-                        kClearlyBetter);
+    const OnedFragmentParams digits{patterns[0], static_cast<int>(std::size(patterns)),
+                                    static_cast<int>(std::size(patterns[0]))};
+    return fit.IsBestOf(digits, first, !isLeft, false, kClearlyBetter);
 }
 
 bool HasBestDigits(ProfileFit& fit, const EanUpcLayout& layout) {

@@ -34,7 +34,7 @@ double MeasureThreshold(const cv::Mat& page) {
     return best;
 }
 
-// What a page may cost in the mean of its kind: a good third more than it takes on an idle machine.
+// What a page may cost in the mean of its kind, looked at as it is: a good third more than it takes on an idle machine.
 double GetLimit(const std::string& kind) {
     static const std::map<std::string, double> limits{
         {"text", 120},        {"table", 180},   {"line art", 400}, {"stripes", 220},
@@ -43,6 +43,8 @@ double GetLimit(const std::string& kind) {
     return limits.at(kind);
 }
 constexpr double kMostOfOnePage = 1300;
+// The look at the inverted picture takes half as much again over all kinds, and more than that where it is all lines.
+constexpr double kMostWithInvertedPicture = 1.75;
 
 // In adaptive thresholds of the page, by processor time. What else runs on the machine only adds: an expensive
 // page is measured again.
@@ -72,7 +74,9 @@ TEST(SlowDecoyPages, HardlyAnythingIsRead) {
              {"linear codes", {"BF_ONED"}},
              {"rare linear codes", {"BF_TELEPEN", "BF_MSI_CODE", "BF_CODE_11", "BF_MATRIX_25"}},
          }) {
-        PageReader reader(MakeSettingsFor(request.formats));
+        const std::string settings = MakeSettingsFor(request.formats);
+        PageReader reader(settings), readerAsItIs(WithoutInvertedPicture(settings));
+        double costAsItIs = 0, costOfBoth = 0;
         for (const DecoyPage& decoy : GetDecoyPages()) {
             const double limit = GetLimit(decoy.name);
             std::mt19937 random(seed);
@@ -81,7 +85,9 @@ TEST(SlowDecoyPages, HardlyAnythingIsRead) {
             for (int i = 0; i < count; ++i) {
                 const cv::Mat page = DrawDecoyPage(decoy, {1152, 864}, random);
                 std::vector<ReadCode> codes;
-                const double cost = MeasureCost(reader, page, limit, codes);
+                const double cost = MeasureCost(readerAsItIs, page, limit, codes);
+                costOfBoth += MeasureCost(reader, page, kMostWithInvertedPicture * cost, codes);
+                costAsItIs += cost;
                 sum += cost;
                 highest = std::max(highest, cost);
                 const std::string name = std::string(decoy.name) + ", " + request.name + " " + std::to_string(i);
@@ -103,6 +109,8 @@ TEST(SlowDecoyPages, HardlyAnythingIsRead) {
             std::printf("%-18s %-12s %4.0f thresholds, most %4.0f\n", request.name, decoy.name, sum / count, highest);
             std::fflush(stdout);
         }
+        EXPECT_LT(costOfBoth, kMostWithInvertedPicture * costAsItIs) << request.name;
+        std::printf("%-18s with the inverted picture %.2f times as much\n", request.name, costOfBoth / costAsItIs);
     }
 }
 

@@ -80,6 +80,17 @@ std::string MakeSettingsOfOneMode(const char* localizationMode, const char* debl
     return settings.toStyledString();
 }
 
+std::string WithoutInvertedPicture(const std::string& text) {
+    Json::Value settings;
+    std::istringstream(text) >> settings;
+    for (Json::Value& parameter : settings["ImageParameterOptions"]) {
+        for (Json::Value& stage : parameter["StageArray"]) {
+            if (stage["Stage"] == "TransformGrayscale") stage["GrayscaleTransformationModes"].resize(1);
+        }
+    }
+    return settings.toStyledString();
+}
+
 PageReader::PageReader(const std::string& settings, const std::string& templateName) : mSession(kExports) {
     std::string message;
     const int code = mSession.Open(settings, templateName, message);

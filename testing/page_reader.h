@@ -23,6 +23,9 @@ std::string MakeSettingsFor(const std::vector<const char*>& formats);
 // The same with one localization mode, and one deblur mode or the built-in ones.
 std::string MakeSettingsOfOneMode(const char* localizationMode, const char* deblurMode = nullptr);
 
+// The same settings, which look at pictures only as they are.
+std::string WithoutInvertedPicture(const std::string& settings);
+
 // Reads whole pictures without files and without a second process. Programs that use it link `host_objects` and the
 // module.
 class PageReader {

@@ -55,6 +55,22 @@ TEST(ProgramTemplates, ReadWhatTheyPromise) {
     }
 }
 
+// Settings that ask for the inverted picture get all of it.
+TEST(OwnSettings, ReadLightCodesOnAnyGround) {
+    constexpr const char* kBothPictures = R"({
+        "LumoraTemplates": [{"Name": "t", "TargetROIDefs": ["page"]}],
+        "TargetROIDefOptions": [{"Name": "page", "Tasks": ["read"]}],
+        "BarcodeReaderTaskSettingOptions": [{"Name": "read", "BarcodeFormatIds": ["BF_QR_CODE"]}],
+        "ImageParameterOptions": [{"Name": "DefaultImageParameter", "StageArray": [
+            {"Stage": "TransformGrayscale",
+             "GrayscaleTransformationModes": [{"Mode": "GTM_ORIGINAL"}, {"Mode": "GTM_INVERTED"}]}]}]})";
+    std::mt19937 random(TestSeed(3));
+    const cv::Mat pale = 255 - MakePicture(DrawSymbol({"58", "pale", {}}), {.dark = 0, .light = 65}, random).image;
+    const std::vector<ReadCode> codes = PageReader(kBothPictures).Read(pale);
+    ASSERT_EQ(codes.size(), 1u);
+    EXPECT_EQ(codes[0].text, "pale");
+}
+
 TEST(ProgramTemplates, ReadEveryCodeOfASheet) {
     constexpr int kRows = 5, kDistance = 90;
     std::mt19937 random(TestSeed(3));

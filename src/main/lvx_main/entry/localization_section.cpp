@@ -193,11 +193,12 @@ private:
         return true;
     }
 
-    // The inverted picture, behind the same one as it is.
-    bool IsSecondLook(const PN_TypedBarcodeZones& node) const {
-        return mDecoder->grayscaleTransformationMode == GTM_INVERTED &&
-               GetNode<PN_TransformedGrayscaleImage>(&node) !=
-                   FirstNode<PN_TransformedGrayscaleImage>(IRUT_TRANSFORMED_GRAYSCALE_IMAGE);
+    // A mode that was named for a further, inverted picture alone looks for light codes on a dark ground. Without such
+    // a ground it would only cost time, most on tables. Modes for every picture look at each of them.
+    bool LacksDarkGround(const PN_CandidateBarcodeZones* node) const {
+        const bool isForInvertedAlone =
+            node && node->modeSetting.transformationIndex > 0 && mDecoder->grayscaleTransformationMode == GTM_INVERTED;
+        return isForInvertedAlone && mDecoder->grayImage && !HasLightGround(*mDecoder->grayImage);
     }
 
     template <class Node>
@@ -230,10 +231,8 @@ private:
 
     NodeOutcome LocalizeBy(PN_TypedBarcodeZones& node, int& code) {
         if (!StoreGreyImages(node)) return AskCheckPoint(code);
-        if (IsSecondLook(node) && mDecoder->grayImage && !HasLightGround(*mDecoder->grayImage)) {
-            return NodeOutcome::kSkipped;
-        }
         auto* candidateNode = GetNode<PN_CandidateBarcodeZones>(&node);
+        if (LacksDarkGround(candidateNode)) return NodeOutcome::kSkipped;
         if (mNext && candidateNode && !FindCandidates(*candidateNode)) return AskCheckPoint(code);
         const OVRef<DW_TypedBarcodeZones> wrapper = node.GetData(mRegion.get(), mDecoder.get(), true);
         if (!wrapper) return AskCheckPoint(code);

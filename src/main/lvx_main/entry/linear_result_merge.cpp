@@ -89,6 +89,7 @@ bool HasBarsBetween(const OVMatrix& binary, const OV_Quad& first, const OV_Quad&
 PairAnswer ComparePair(const DecodeBarcodeObject& a, const DecodeBarcodeObject& b, const OVMatrix& binary,
                        const OVMatrix& transform) {
     constexpr float kAcross = 12, kAlong = 4;  // modules
+    if (!MayBeOneCode(a, b)) return PairAnswer::kApart;
     const Part first(a, &transform), second(b, &transform);
     const float moduleSize =
         static_cast<float>(a.GetModuleSize() + b.GetModuleSize()) / 2 * GetTransformScale(&transform);
@@ -149,13 +150,30 @@ void MergeInto(DecodeBarcodeObject& survivor, const DecodeBarcodeObject& other) 
     survivor.SetConfidence(std::max(survivor.GetConfidence(), other.GetConfidence()));
 }
 
+// A zone over two codes gives the text of one of them a box over both.
+bool ReachesOverNeighbour(const DecodeBarcodeObject& result, const DecodeBarcodeObject& twin, const Results& results,
+                          const OVMatrix& binary, const OVMatrix& transform) {
+    return std::any_of(results.begin(), results.end(), [&](const OVRef<DecodeBarcodeObject>& other) {
+        return other.get() != &result && other.get() != &twin && !(other->payload.format & kAddOnFormats) &&
+               result.CalcPointPositionRelation(other->GetCentralPoint(), 1) == QPR_INSIDE &&
+               ComparePair(twin, *other, binary, transform) == PairAnswer::kApart;
+    });
+}
+
+PairAnswer CompareAmongOthers(const DecodeBarcodeObject& a, const DecodeBarcodeObject& b, const Results& results,
+                              const OVMatrix& binary, const OVMatrix& transform) {
+    const PairAnswer answer = ComparePair(a, b, binary, transform);
+    if (answer == PairAnswer::kApart) return answer;
+    const bool isFirstTooLarge = ReachesOverNeighbour(a, b, results, binary, transform);
+    if (isFirstTooLarge == ReachesOverNeighbour(b, a, results, binary, transform)) return answer;
+    return isFirstTooLarge ? PairAnswer::kFirstRepeats : PairAnswer::kSecondRepeats;
+}
+
 void MergeParts(Results& results, const OVMatrix& binary, const OVMatrix& transform) {
     for (size_t i = 0; i < results.size(); ++i) {
         if (!(results[i]->payload.format & kSplittableFormats)) continue;
         for (size_t j = i + 1; j < results.size();) {
-            const PairAnswer answer = MayBeOneCode(*results[i], *results[j])
-                                          ? ComparePair(*results[i], *results[j], binary, transform)
-                                          : PairAnswer::kApart;
+            const PairAnswer answer = CompareAmongOthers(*results[i], *results[j], results, binary, transform);
             if (answer == PairAnswer::kApart) {
                 ++j;
                 continue;

@@ -520,6 +520,29 @@ TEST(LinearPageReading, NeighboursAreReadOneByOne) {
 }
 
 // Encoders draw most codes without any paper around them.
+TEST(LinearPageReading, ALargeDataBarLeavesRoomForSmallNeighbours) {
+    constexpr int kGap = 26, kTop = 40;
+    struct Neighbour {
+        SymbolRequest request;
+        int barHeight, modulePixels;
+    };
+    std::mt19937 random(1);
+    PageDrawer page(1700, 260);
+    const std::vector<Neighbour> row{{{"13", "190813861751", kFlat}, 37, 2},
+                                     {{"31", "[01]09501101530010[10]abc", {}}, 45, 4},
+                                     {{"34", "35932830520", kFlat}, 36, 2},
+                                     {{"29", "0640970285006", {}}, 25, 2}};
+    int x = kGap;
+    for (const Neighbour& code : row) {
+        const DrawnSymbol symbol = DrawSymbol(code.request, code.barHeight);
+        const cv::Size2f size = symbol.modules.size() * code.modulePixels;
+        page.Add(symbol, {.modulePixels = double(code.modulePixels)}, {x + size.width / 2, kTop + size.height / 2},
+                 random);
+        x += static_cast<int>(size.width) + kGap;
+    }
+    EXPECT_EQ(PageReader(1).Read(page.Finish(0, 0, 0, random)).size(), row.size());
+}
+
 TEST(LinearPageReading, PicturesMayEndWithTheirCode) {
     std::mt19937 random(TestSeed(1));
     for (const LinearKind& kind : LinearKinds()) {

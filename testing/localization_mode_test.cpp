@@ -41,6 +41,20 @@ TEST(LocalizationMode, FindsItsCodesAlone) {
     }
 }
 
+// In small pictures the finder pattern tells a Micro QR code from a QR code by a pixel or two.
+TEST(LocalizationMode, ConnectedBlocksFindQrCodesOfAnySize) {
+    PageReader reader(MakeSettingsOfOneMode("LM_CONNECTED_BLOCKS"));
+    std::mt19937 random(TestSeed(2));
+    for (const SymbolRequest& request : {SymbolRequest{"97", "micro qr", {}}, {"58", "QR", {"--vers=1"}}}) {
+        const DrawnSymbol symbol = DrawSymbol(request);
+        for (int tenths = 20; tenths < 40; ++tenths) {
+            const Look look{.modulePixels = tenths / 10., .marginModules = 20};
+            EXPECT_EQ(reader.Read(MakePicture(symbol, look, random).image).size(), 1u)
+                << request.data << ", pixels " << look.modulePixels;
+        }
+    }
+}
+
 // Texture tells where a code lies, but not which of its sides are the finder.
 TEST(LocalizationMode, StatisticsFindDataMatrixCodesThatAreAskedForAlone) {
     constexpr int kPictures = 20, kLeastRead = 12;

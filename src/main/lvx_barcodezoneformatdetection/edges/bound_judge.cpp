@@ -226,11 +226,12 @@ FinderPatternSize MeasureLargestFinderPattern(const LVX_CodeArea& area, int leas
         width = std::max(width, MeanLength(quad.GetEdges(), 0));
         height = std::max(height, MeanLength(quad.GetEdges(), 1));
     }
-    return {std::max(width, height), std::min(width, height)};
+    // From the first pixel to the last one, both of which belong to it.
+    return {std::max(width, height) + 1, std::min(width, height) + 1};
 }
 
 bool IsTooLargeForMicroQR(const LVX_CodeArea& area, const FinderPatternSize& finder) {
-    constexpr float kSmallestQR = 2.65f;
+    constexpr float kSmallestQR = 2.72f;  // 17 and 21 modules to the 7 of a pattern lie on either side
     const auto [shorter, longer] = std::minmax({MeanLength(area.GetEdges(), 0), MeanLength(area.GetEdges(), 1)});
     return kSmallestQR * finder.longer <= longer || kSmallestQR * finder.shorter <= shorter;
 }

@@ -1,6 +1,8 @@
 #include "oned/results/databar_sides.h"
 
 #include <algorithm>
+#include <cstdlib>
+#include <vector>
 
 #include "platform/imaging/ink.h"
 #include "settings/format_families.h"
@@ -46,6 +48,24 @@ OVPoint_<int> MedianOf(Points::iterator first, Points::iterator end) {
     return {middle->x, y};
 }
 
+struct RowEnds {
+    OVPoint_<int> left, right;
+    int Width() const { return right.x - left.x; }
+};
+
+// A finder pattern in the next code may pass for the last one of some rows.
+void DropRowsOfOtherWidth(std::vector<RowEnds>& rows) {
+    constexpr float kTolerance = 0.05f;
+    if (rows.empty()) return;
+    const auto middle = rows.begin() + static_cast<std::ptrdiff_t>(rows.size() / 2);
+    std::nth_element(rows.begin(), middle, rows.end(),
+                     [](const RowEnds& a, const RowEnds& b) { return a.Width() < b.Width(); });
+    const int usual = middle->Width();
+    std::erase_if(rows, [usual](const RowEnds& row) {
+        return std::abs(row.Width() - usual) > kTolerance * static_cast<float>(usual);
+    });
+}
+
 // Through the middle of the upper points and that of the lower ones. Points too close together tell nothing of the
 // slant; the line then stands square to the lower edge of the code area.
 void FitSide(Points& points, const OV_LineSegment& lowerEdge, OV_LineSegmentEnhanced& side) {
@@ -71,15 +91,20 @@ DataBarSides::DataBarSides(const LVXOnedDecoderBase& decoder, const LVXOnedDecod
     if (left.GetMidPoint().x > right.GetMidPoint().x) std::swap(left, right);
     const auto [before, behind] = CountOuterElements(decoder);
     const bool isStacked = (decoder.mBarcodeFormat & kStackedDataBarFormats) != 0;
-    Points leftEnds, rightEnds;
+    std::vector<RowEnds> ends;
     for (const OVRef<LVXOnedRowDecoder>& row : rows) {
         OVPoint_<int> start, end;
         if (row->mStartUnit < 0 || row->mStopUnit < 0) continue;
         if (!FindOuterBar(*row, decoder.mUnits[row->mStartUnit].mFirstElement, before, -1, isStacked, start)) continue;
         if (!FindOuterBar(*row, decoder.mUnits[row->mStopUnit].mLastElement, behind, 1, isStacked, end)) continue;
         if (start.x > end.x) std::swap(start, end);
-        leftEnds.push_back(start);
-        rightEnds.push_back(end);
+        ends.push_back({start, end});
+    }
+    DropRowsOfOtherWidth(ends);
+    Points leftEnds, rightEnds;
+    for (const RowEnds& row : ends) {
+        leftEnds.push_back(row.left);
+        rightEnds.push_back(row.right);
     }
     const OV_LineSegment& lowerEdge = decoder.mSource.area->GetEdges()[2];
     FitSide(leftEnds, lowerEdge, left);

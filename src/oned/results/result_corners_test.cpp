@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "oned/oned_decoder.h"
+#include "oned/results/databar_sides.h"
 #include "testing/linear_zone.h"
 
 namespace orvane::lvx {
@@ -126,6 +127,24 @@ TEST(ResultCorners, LinesSlideToTheEndsOfShortBars) {
             EXPECT_LT(passed.GetLargestDistance(corners), c.tolerance) << c.degrees;
         }
     }
+}
+
+TEST(ResultCorners, RowsThatRunOnIntoTheNextCodeDontMoveTheSidesOfADataBar) {
+    constexpr int kGuards = 2, kNextCode = 100;
+    PassedZone passed(kCode128, BF_CODE_128, 0);
+    LVXOnedDecoder& decoder = *passed.decoder;
+    decoder.mBarcodeFormat = BF_GS1_DATABAR_LIMITED;
+    LVXOnedDecoderBase::Rows rows = decoder.mRowsByPosition;
+    std::erase_if(rows, [](const auto& row) { return row->mStartUnit < 0 || row->mStopUnit < 0; });
+    for (const OVRef<LVXOnedRowDecoder>& row : rows) {
+        decoder.mUnits[row->mStartUnit].mFirstElement = kGuards;
+        decoder.mUnits[row->mStopUnit].mLastElement = static_cast<int>(row->mElements.size()) - 1 - kGuards;
+    }
+    const int right = DataBarSides(decoder, rows).right.GetMidPoint().x;
+    for (size_t i = rows.size() * 2 / 3; i < rows.size(); ++i) {
+        for (SegmentInfo& element : rows[i]->mElements) element.endX += kNextCode;
+    }
+    EXPECT_NEAR(DataBarSides(decoder, rows).right.GetMidPoint().x, right, 1);
 }
 
 }  // namespace

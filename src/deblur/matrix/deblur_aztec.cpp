@@ -4,11 +4,13 @@
 
 #include "deblur/grid/module_grid_lines.h"
 #include "deblur/grid/region_of_interest_2d.h"
+#include "main/lvx_img_readbarcode/aztec_rings.h"
 #include "main/lvx_img_readbarcode/matrix_result.h"
 #include "matrix/aztec/aztec_decoder.h"
 #include "matrix/aztec/aztec_sampler.h"
 #include "pipeline/format_groups.h"
 #include "platform/base/mathutils.h"
+#include "platform/imaging/ov_threshold.h"
 #include "settings/barcode_format.h"
 #include "settings/mode_values.h"
 
@@ -40,6 +42,15 @@ OVPoint_<int> MiddleOf(const OVQuadPoints& corners) {
     return {MathUtils::round(x), MathUtils::round(y)};
 }
 
+// About the middle module, in modules, clockwise from the top left.
+AztecGridFit::Quad SquareOfRadius(float r) { return {{{-r, -r}, {r, -r}, {r, r}, {-r, r}}}; }
+
+AztecGridFit::Quad ToPlaces(const OVQuadPoints& pixels) {
+    AztecGridFit::Quad places;
+    for (size_t i = 0; i < 4; ++i) places[i].Set(float(pixels[i].x), float(pixels[i].y));
+    return places;
+}
+
 // A square of so many modules about a point.
 PixelRect SquareAround(const OVPoint_<int>& centre, float halfSide, const ModuleSizes& moduleSizes) {
     const int reachY = MathUtils::round(halfSide * moduleSizes[0]),
@@ -54,10 +65,10 @@ PixelRect Widened(const PixelRect& rect, int marginY, int marginX) {
 }  // namespace
 
 DeblurAztecCode::DeblurAztecCode(const DeblurRequest& request, const OVQuadPoints& bullsEye, bool isFullRange,
-                                 Sides sides)
+                                 Grid grid)
     : Deblur2DBase(WithModuleSize(request, MeanSide(bullsEye) / float(AztecKind(isFullRange).GetBullsEyeSide())),
                    kRectificationPasses, Shape::kSquare),
-      mSides(sides),
+      mGrid(grid),
       mKind(isFullRange),
       mBullsEye(bullsEye) {}
 
@@ -80,11 +91,23 @@ bool DeblurAztecCode::Run() {
     if (!std::all_of(mBullsEye.begin(), mBullsEye.end(), isInside) || !(mModuleSize >= kLeastModule)) return false;
     if (!ScaleToWorkingModuleSize() || !mWorkImage->isValidPoint(mCentre) || IsTimeUp()) return false;
 
-    if (!(mSides == Sides::kRefined ? ReadFromBullsEye() : ReadByEvenLines())) return false;
+    if (!ReadOnGrid()) return false;
     if (mResult || !mModuleInfo->HasLargeModules()) return mResult.get() != nullptr;
     mModuleInfo->SharpenModuleValues();
     if (SampleSymbol()) DecodeSymbol();
     return mResult.get() != nullptr;
+}
+
+bool DeblurAztecCode::ReadOnGrid() {
+    switch (mGrid) {
+        case Grid::kSeenLines:
+            return ReadFromBullsEye();
+        case Grid::kBetweenSides:
+            return ReadByEvenLines();
+        case Grid::kFitted:
+            return ReadByFittedGrid();
+    }
+    return false;
 }
 
 bool DeblurAztecCode::ReadFromBullsEye() {
@@ -127,6 +150,39 @@ bool DeblurAztecCode::ReadByEvenLines() {
         layers = mSymbol.layers;
     }
     return false;
+}
+
+// The sides of a code with small modules are located up to a module off. All the borders between its modules together
+// tell in parts of a pixel where they lie.
+bool DeblurAztecCode::ReadByFittedGrid() {
+    constexpr float kBlockModules = 7;  // about half of it is dark, wherever it lies in the code
+    OVMatrix ink;
+    const int block = MathUtils::round(kBlockModules * mModuleSize);
+    if (!OVThreshold::AdaptiveThshold(*mWorkImage, ink, block, block, 0)) return false;
+    AztecGridFit grid(ink, SquareOfRadius(float(mKind.GetBullsEyeSide()) / 2), ToPlaces(mBullsEye));
+    const std::optional<AztecRings> rings = FitAztecRings(grid);
+    if (!rings || IsTimeUp()) return false;
+    mKind.isFullRange = !rings->isCompact;
+
+    const OVRef<OVMatrix> image = mWorkImage;
+    const int ring = mKind.GetModeRing();
+    if (!grid.Fit(ring, ring) || !DrawAnew(image, grid, ring + 2) || !ReadModeMessage(false)) return false;
+    const int halfSide = mKind.GetHalfSide(mSymbol.layers);
+    grid.Fit(ring, halfSide);  // blur moves single borders too far for its verdict; the check words have the last word
+    return !IsTimeUp() && DrawAnew(image, grid, halfSide) && SampleAndDecode();
+}
+
+// As far as so many modules from the middle one.
+bool DeblurAztecCode::DrawAnew(const OVRef<OVMatrix>& image, const AztecGridFit& grid, int halfSide) {
+    mWorkImage = image;
+    mCut.emplace(image);
+    const AztecGridFit::Quad corners = grid.ToImage(SquareOfRadius(float(halfSide) + 0.5f));
+    const OVRef<OVMatrix> transform = DrawOnEvenGrid(corners, 0, 2 * halfSide + 1, mLines);
+    if (!transform) return false;
+    mCut->AddWarp(mWorkImage, *transform);
+    mCentreCell = {halfSide, halfSide};
+    mModuleSizes.fill(float(mLines[0][1] - mLines[0][0]));
+    return true;
 }
 
 // From the bull's-eye to the symbol

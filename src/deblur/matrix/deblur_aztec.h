@@ -7,6 +7,7 @@
 #include "deblur/grid/image_module_info.h"
 #include "deblur/matrix/aztec_centre.h"
 #include "deblur/matrix/deblur_frame.h"
+#include "main/lvx_img_readbarcode/aztec_grid_fit.h"
 
 namespace orvane::lvx {
 
@@ -14,8 +15,11 @@ namespace orvane::lvx {
 // around it tells how large the symbol is.
 class DeblurAztecCode : public Deblur2DBase {
 public:
+    // Where the modules are taken to lie: between lines that show in the image, evenly spaced between the located
+    // sides, or on the grid that fits the borders of all modules best.
+    enum class Grid { kSeenLines, kBetweenSides, kFitted };
     // The outer corners of the bull's-eye, clockwise from the top left. The request's module size isn't used.
-    DeblurAztecCode(const DeblurRequest& request, const OVQuadPoints& bullsEye, bool isFullRange, Sides sides);
+    DeblurAztecCode(const DeblurRequest& request, const OVQuadPoints& bullsEye, bool isFullRange, Grid grid);
     bool Run() override;
 
 private:
@@ -24,8 +28,11 @@ private:
     void OnImageScaled() override;
     void OnImageRectified(const OVMatrix& transform) override;
 
+    bool ReadOnGrid();
     bool ReadFromBullsEye();
     bool ReadByEvenLines();
+    bool ReadByFittedGrid();
+    bool DrawAnew(const OVRef<OVMatrix>& image, const AztecGridFit& grid, int halfSide);
     Preparation PrepareSymbolRegion();
     bool FindLightSquare();
     void ChooseKind();
@@ -45,7 +52,7 @@ private:
     std::vector<OVRef<matrixcore::ResultPoint>> GetCornersInSource() const;
     int MeasureSamplingConfidence() const;
 
-    Sides mSides;
+    Grid mGrid;
     AztecKind mKind;
     AztecCentre mSymbol;
     OVQuadPoints mBullsEye;

@@ -38,9 +38,10 @@ void RunDeblurDataMatrix(OVRef<matrixcore::Result>& out, const OVMatrix* greyIma
 
 void RunDeblurAztecCode(OVRef<matrixcore::Result>& out, const OVMatrix* greyImage, const PixelRect& rect,
                         const OVQuadPoints& corners, bool fullRange, DecodeHints* hints, OVContourImg* contourImage) {
+    using Grid = DeblurAztecCode::Grid;
     const DeblurRequest request = {greyImage, rect, 0, hints, contourImage};
-    for (const auto sides : {Deblur2DBase::Sides::kRefined, Deblur2DBase::Sides::kAsLocated}) {
-        RunSampler(out, DeblurAztecCode(request, corners, fullRange, sides));
+    for (const Grid grid : {Grid::kSeenLines, Grid::kBetweenSides, Grid::kFitted}) {
+        RunSampler(out, DeblurAztecCode(request, corners, fullRange, grid));
         if (out || IsTimeUp(contourImage)) return;
     }
 }

@@ -151,6 +151,7 @@ TEST(DeblurEntries, ReadBlurredAztecCodes) {
              {{"full range, 12 layers", {"92", "Hello, World 42", {"--vers=16"}}, 3, 0.4}, true},
              {{"a quarter turn", {"92", "Hello, World 42", {"--vers=3", "--rotate=90"}}, 6, 0.45}, false},
              {{"no module of full contrast", {"92", "Hello, World 42 and more text", {"--vers=4"}}, 8, 0.6}, false},
+             {{"sides half a module off", {"92", "Hello, World 42", {"--vers=4"}}, 2, 0.45, 1}, false},
          }) {
         const BlurredZone zone(c.symbol);
         const float pixels = float(c.symbol.modulePixels);

@@ -136,6 +136,28 @@ bool Deblur2DBase::IsUpright(const OVQuadPoints& corners, int moduleSize) const 
     return width > kLeastSide && height > kLeastSide && 0.91 * height < width && height < 1.1 * width;
 }
 
+OVRef<OVMatrix> Deblur2DBase::DrawOnEvenGrid(const std::array<OVPoint_<float>, 4>& square, float modulesWithin,
+                                             int modules, GridLines& lines) {
+    constexpr int kCell = 8, kMargin = 2 * kCell;
+    constexpr float kSampledMiddle = 0.5f;  // of a cell's pixels, rounded up
+    const int side = modules * kCell + 2 * kMargin;
+    const float near = kMargin + kSampledMiddle + modulesWithin * kCell;
+    const float far = near + (float(modules) - 2 * modulesWithin) * kCell;
+    const OVPoint_<float> even[4] = {{near, near}, {far, near}, {far, far}, {near, far}};
+    const OVRef<OVMatrix> transform = OVTransform::GetPerspectiveTransform(square, even);
+    auto drawn = MakeOVRefOfObject<OVMatrix>();
+    if (!OVTransform::OVWarpPerspective(*mWorkImage, *drawn, *transform, side, side, OVTransform::kLinear,
+                                        OVTransform::kReplicate)) {
+        return {};
+    }
+    mWorkImage = drawn;
+    for (std::vector<int>& axis : lines) {
+        axis.resize(size_t(modules) + 1);
+        for (int i = 0; i <= modules; ++i) axis[size_t(i)] = kMargin + i * kCell;
+    }
+    return transform;
+}
+
 // Each side must be a good part of the image; else it lies on a piece of the code.
 bool Deblur2DBase::FillsImage(const OVQuadPoints& corners) const {
     constexpr float kLeastShare = 0.4f;

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <array>
+
 #include "deblur/grid/deblur_types.h"
 #include "main/lvx_img_readbarcode/module_sampler.h"
 #include "main/lvx_img_readbarcode/records/bit_matrix.h"
@@ -35,6 +37,10 @@ protected:
     bool ScaleToWorkingModuleSize();
     // Turns and warps the image until the code's sides are upright. Measured module sizes go along.
     bool RectifyCodeRegion(int formatGroup, ModuleSizes* moduleSizes = nullptr);
+    // Draws a square code anew, with every module in its place on an even grid. The found square lies so many modules
+    // within the code's sides, its corners run clockwise from the top left. Gives the transform; empty = not drawn.
+    OVRef<OVMatrix> DrawOnEvenGrid(const std::array<OVPoint_<float>, 4>& square, float modulesWithin, int modules,
+                                   GridLines& lines);
 
     virtual void OnImageScaled() {}
     virtual void OnImageRectified([[maybe_unused]] const OVMatrix& transform) {}

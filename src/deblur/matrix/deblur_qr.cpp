@@ -9,7 +9,6 @@
 #include "main/lvx_img_readbarcode/qr/qr_sampler.h"
 #include "pipeline/format_groups.h"
 #include "platform/base/mathutils.h"
-#include "platform/imaging/ov_transform.h"
 #include "settings/barcode_format.h"
 #include "settings/mode_values.h"
 
@@ -102,34 +101,13 @@ OVPoint_<float> DeblurQRCode::MeasureFinderMiddle(const PixelRect& box) const {
     return middle;
 }
 
-// Draws the code anew, with every module in its place on an even grid.
-bool DeblurQRCode::DrawOnEvenLines() {
-    constexpr int kCell = 8, kMargin = 2 * kCell;
-    constexpr float kSampledMiddle = 0.5f;  // of a cell's pixels, rounded up
-    const int modules = int(mLines[0].size()) - 1, side = modules * kCell + 2 * kMargin;
+void DeblurQRCode::ReadByEvenLines() {
     const OVPoint_<float> topLeft = MeasureFinderMiddle(mFinders[0].box),
                           topRight = MeasureFinderMiddle(mFinders[1].box),
                           bottomLeft = MeasureFinderMiddle(mFinders[2].box);
     const OVPoint_<float> bottomRight(topRight.x + bottomLeft.x - topLeft.x, topRight.y + bottomLeft.y - topLeft.y);
-    const float near = kMargin + kSampledMiddle + kFinderModules * kCell / 2.0f,
-                far = near + float((modules - kFinderModules) * kCell);
-    const OVPoint_<float> found[4] = {topLeft, topRight, bottomRight, bottomLeft};
-    const OVPoint_<float> even[4] = {{near, near}, {far, near}, {far, far}, {near, far}};
-    const OVRef<OVMatrix> transform = OVTransform::GetPerspectiveTransform(found, even);
-    auto drawn = MakeOVRefOfObject<OVMatrix>();
-    if (!OVTransform::OVWarpPerspective(*mWorkImage, *drawn, *transform, side, side, OVTransform::kLinear,
-                                        OVTransform::kReplicate)) {
-        return false;
-    }
-    mWorkImage = drawn;
-    for (std::vector<int>& lines : mLines) {
-        for (int i = 0; i <= modules; ++i) lines[size_t(i)] = kMargin + i * kCell;
-    }
-    return true;
-}
-
-void DeblurQRCode::ReadByEvenLines() {
-    if (!DrawOnEvenLines()) return;
+    const int modules = int(mLines[0].size()) - 1;
+    if (!DrawOnEvenGrid({topLeft, topRight, bottomRight, bottomLeft}, kFinderModules / 2.0f, modules, mLines)) return;
     mModuleInfo.emplace(*mWorkImage, mLines, false);
     ReadModuleInfo();
 }

@@ -18,7 +18,6 @@ private:
     bool FindFinderPatterns();
     bool CompleteSquareGrid();
     OVPoint_<float> MeasureFinderMiddle(const PixelRect& box) const;
-    bool DrawOnEvenLines();
     void ReadByEvenLines();
     ModuleGreyLevels MarkAndMeasure(ImageModuleInfo& info) const override;
     void DecodeSampledMatrix() override;

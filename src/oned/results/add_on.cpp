@@ -148,6 +148,15 @@ OV_LineSegment LineOf(const matrixcore::Result& result, int first, int second) {
     return {corner(first), corner(second)};
 }
 
+bool FollowsCode(const matrixcore::Result& addOn, const matrixcore::Result& code) {
+    if (addOn.resultPoints.size() < 4 || code.resultPoints.size() < 4) return true;  // nothing is known of their places
+    const auto quadOf = [](const matrixcore::Result& result) {
+        const OV_LineSegment start = LineOf(result, 0, 3), end = LineOf(result, 1, 2);
+        return OV_Quad(start.GetStartPoint(), end.GetStartPoint(), end.GetEndPoint(), start.GetEndPoint());
+    };
+    return StandsBehind(quadOf(addOn), addOn.text.size(), quadOf(code));
+}
+
 // One result for both, around both.
 void Merge(matrixcore::Result& result, const OVRef<matrixcore::Result>& addOn) {
     constexpr int kGapModules = 7;
@@ -199,6 +208,15 @@ std::string ReadRow(const LVXOnedDecoderBase& decoder, const LVXOnedRowDecoder& 
 
 }  // namespace
 
+bool StandsBehind(const OV_Quad& addOn, size_t digitCount, const OV_Quad& code) {
+    constexpr size_t kStartModules = 2, kDigitModules = 9;  // with the separator in front
+    constexpr double kWidestGapModules = 20;
+    const double width = addOn.GetEdges()[3].GetMidPoint().DistanceTo(addOn.GetEdges()[1].GetMidPoint());
+    const double moduleSize = width / static_cast<double>(kStartModules + kDigitModules * digitCount);
+    const double gap = code.GetEdges()[1].GetMidPoint().DistanceTo(addOn.GetCentralPoint()) - width / 2;
+    return gap >= 0 && gap <= kWidestGapModules * moduleSize;
+}
+
 bool IsAddOnSeenOnRows(const LVXOnedDecoderBase& decoder, const std::string& text) {
     const int leastRows = text.size() == kFiveDigits ? 1 : 2;  // the number sets tell less of two digits
     return std::count_if(decoder.mScanRows.begin(), decoder.mScanRows.end(),
@@ -233,7 +251,7 @@ void DecodeAndMergeAddOn(LVXOnedDecoderBase& decoder, OVRef<matrixcore::Result>&
     decoder.GetFragmentDecoder(true);
     decoder.FillFragmentParams();
     const OVRef<matrixcore::Result> addOn = decoder.DecodePass(reversed, false);
-    if (!addOn) return;
+    if (!addOn || (mainResult && !FollowsCode(*addOn, *mainResult))) return;
     decoder.mRelay.firstX = symbol.first;
     decoder.mRelay.lastX = symbol.last;
     decoder.mRelay.direction = reversed;

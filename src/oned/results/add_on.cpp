@@ -175,7 +175,10 @@ void Merge(matrixcore::Result& result, const OVRef<matrixcore::Result>& addOn) {
     }
     SetTextWithAddOn(result, result.text + kAddOnSeparator + addOn->text);
     result.setWidth(result.getWidth() + kGapModules * result.getModuleSize() + addOn->getWidth());
-    result.setConfidence(addOn->getConfidence());
+    constexpr int kSureCode = 50;  // one that is hardly read doesn't become sure by its add-on
+    if (result.getConfidence() >= kSureCode || addOn->getConfidence() < result.getConfidence()) {
+        result.setConfidence(addOn->getConfidence());
+    }
 }
 
 // Whether the digits of a row are alike in width: seven modules each, without the separators between them.
@@ -219,8 +222,13 @@ bool StandsBehind(const OV_Quad& addOn, size_t digitCount, const OV_Quad& code) 
 
 bool IsAddOnSeenOnRows(const LVXOnedDecoderBase& decoder, const std::string& text) {
     const int leastRows = text.size() == kFiveDigits ? 1 : 2;  // the number sets tell less of two digits
-    return std::count_if(decoder.mScanRows.begin(), decoder.mScanRows.end(),
-                         [&](const auto& row) { return ReadRow(decoder, *row) == text; }) >= leastRows;
+    int rows = 0, rowsWithOthers = 0;
+    for (const OVRef<LVXOnedRowDecoder>& row : decoder.mScanRows) {
+        const std::string seen = ReadRow(decoder, *row);
+        if (seen == text) ++rows;
+        if (text.find(seen) == std::string::npos) ++rowsWithOthers;  // some rows show a part
+    }
+    return rows >= leastRows && rows > rowsWithOthers;
 }
 
 bool FindAddOnRange(LVXOnedDecoderBase& decoder, bool& reversed, bool twoDigits) {

@@ -714,6 +714,18 @@ TEST(LinearPageReading, NoDataBarLimitedStandsInsideAnotherCode) {
     }
 }
 
+// Some bars have widths near those of characters that both check characters fit.
+TEST(LinearPageReading, NoCode93StandsInsideMatrixCodes) {
+    PageReader reader(1);
+    for (const char* data : {"0987176223", "2633471220", "3601975988"}) {
+        const DrawnSymbol sheet = DrawSheet({{{"2", data, {}}, {"37", "975432", kFlat}}}, 10, false);
+        std::mt19937 random(1);
+        for (const ReadCode& code : reader.Read(MakePicture(sheet, {.modulePixels = 2.9}, random).image)) {
+            EXPECT_NE(code.format, "CODE_93") << data << " read as " << code.text;
+        }
+    }
+}
+
 // Bars and spaces of one width, of many widths, and a fence of few thick ones.
 TEST(LinearPageReading, StripesAreNoBarcode) {
     std::mt19937 random(TestSeed(1));

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <numeric>
+#include <opencv2/imgproc.hpp>
 #include <random>
 #include <string>
 #include <vector>
@@ -195,6 +196,29 @@ TEST(LinearDecoding, AddOnsBeginAtTheirStartPattern) {
         const OVRef<matrixcore::Result> result = Decode(zone, kAddOnFormats, 1);
         EXPECT_EQ(result ? result->text : text, text);
     }
+}
+
+// A threshold that is too high for the last bar makes it wider.
+TEST(LinearDecoding, WideLastBarsMakeNoOtherAddOns) {
+    constexpr int kFine = 5, kWider = 2;  // parts of a module
+    int read = 0;
+    for (int addOn = 10; addOn < 100; ++addOn) {
+        const std::string text = std::to_string(addOn);
+        testing::DrawnSymbol symbol = testing::DrawSymbol({"13", "590123412345+" + text, {"--guarddescent=0"}});
+        cv::resize(symbol.modules, symbol.modules, {}, kFine, kFine, cv::INTER_NEAREST);
+        cv::Mat& modules = symbol.modules;
+        const int lastBar = modules.cols - kFine;
+        modules.colRange(lastBar, lastBar + kWider).copyTo(modules.colRange(lastBar - kWider, lastBar));
+        std::mt19937 random(1);
+        testing::LinearZone zone(testing::MakePicture(symbol, {.modulePixels = 3.0 / kFine}, random));
+        zone.area.moduleSize = 3;
+        const OVRef<matrixcore::Result> result = Decode(zone, BF_EAN_13, 1);
+        const size_t separator = result ? result->text.find('-') : std::string::npos;
+        if (separator == std::string::npos) continue;
+        EXPECT_EQ(result->text.substr(separator + 1), text);
+        ++read;
+    }
+    EXPECT_GT(read, 45);
 }
 
 // Every row beside the code shows other digits, as a background may. No text is made up of them.

@@ -7,6 +7,7 @@
 
 #include "decode/modes/deblur_mode_loop.h"
 #include "oned/characters/add_on_text.h"
+#include "oned/results/add_on.h"
 #include "pipeline/decoded_barcode.h"
 #include "platform/base/mathutils.h"
 #include "platform/base/ovarray.h"
@@ -84,16 +85,6 @@ OVQuadPoints LocateResult(DecodeResultImageRecord& record) {
     OVTransform::ConvertOperateMatToValue(*record.transform, values);
     auto info = MakeOVRefOfObject<OVRegionImageInfo>(record.image, values);
     return MakeOVRefOfObject<DecodeBarcodeObject>(info, record.result, false)->GetVertices();
-}
-
-// Whether the add-on follows the end of the code, not that of a neighbour that the zone holds too.
-bool StandsBehind(const OV_Quad& addOn, size_t digitCount, const OV_Quad& code) {
-    constexpr size_t kStartModules = 2, kDigitModules = 9;  // with the separator in front
-    constexpr double kWidestGapModules = 20;
-    const double width = addOn.GetEdges()[3].GetMidPoint().DistanceTo(addOn.GetEdges()[1].GetMidPoint());
-    const double moduleSize = width / static_cast<double>(kStartModules + kDigitModules * digitCount);
-    const double gap = code.GetEdges()[1].GetMidPoint().DistanceTo(addOn.GetCentralPoint()) - width / 2;
-    return gap >= 0 && gap <= kWidestGapModules * moduleSize;
 }
 
 // Joins an add-on to the code that it stands beside. Answers how far it reaches beyond the code; 0: not joined.

@@ -206,10 +206,14 @@ private:
         return codes;
     }
 
+    // An EAN/UPC code that was read without its add-on covers less of the area.
     bool IsRead(const LVX_CodeArea& area) const {
+        constexpr float kLeastShare = 0.85f;
         const std::vector<OVQuadPoints> barcodes = GetShownBarcodes(mZones, *mBinary, ORT_DECODED_BARCODE);
-        return std::any_of(barcodes.begin(), barcodes.end(), [&](const OVQuadPoints& barcode) {
-            return OV_Quad(barcode).CalcPointPositionRelation(area.GetCentralPoint(), 1) != QPR_OUTSIDE;
+        return std::any_of(barcodes.begin(), barcodes.end(), [&](const OVQuadPoints& points) {
+            const OV_Quad barcode(points);
+            return barcode.CalcPointPositionRelation(area.GetCentralPoint(), 1) != QPR_OUTSIDE &&
+                   barcode.GetEdges()[0].GetRealLength() >= kLeastShare * area.GetOrientationLength();
         });
     }
 

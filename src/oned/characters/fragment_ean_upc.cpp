@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <climits>
 #include <cmath>
 #include <cstdlib>
 #include <iterator>
@@ -58,6 +59,33 @@ unsigned FindCloseRows(const int* widths, int moduleWidth) {
         close &= rows;
     }
     return close;
+}
+
+// Of the rows the one whose bars begin and end at the measured distances, or the two that share them. These stay when
+// ink spreads, while a bar of one module may come out as wide as two. None when others fit about as well: two digits
+// have only their number sets to check them.
+unsigned KeepNearestByEdges(unsigned rows, const int* widths, int moduleWidth) {
+    constexpr float kClearlyNearer = 0.4f;  // modules
+    std::array<int, kBothSets> deviations{};
+    int least = INT_MAX;
+    for (int row = 0; row < kBothSets; ++row) {
+        if (!(rows & 1u << row)) continue;
+        const int* modules = kDigitPatterns[row];
+        for (int i = 0; i + 1 < kElements; ++i) {
+            deviations[row] += std::abs(widths[i] + widths[i + 1] - (modules[i] + modules[i + 1]) * moduleWidth);
+        }
+        least = std::min(least, deviations[row]);
+    }
+    unsigned nearest = 0;
+    for (int row = 0; row < kBothSets; ++row) {
+        if (!(rows & 1u << row)) continue;
+        if (deviations[row] == least) {
+            nearest |= 1u << row;
+        } else if (static_cast<float>(deviations[row] - least) < kClearlyNearer * static_cast<float>(moduleWidth)) {
+            return 0;
+        }
+    }
+    return nearest;
 }
 
 // Every element counts, unless widths come from edges or one of them may be off.
@@ -208,7 +236,10 @@ public:
                               bool& useTable) const override {
         const int rowCount = context.params->patternCount;
         const bool hasBothSets = rowCount == kBothSets, isStrict = IsJudgedStrictly(*context.options);
-        const unsigned close = isStrict ? FindCloseRows(window.widths, context.options->moduleWidth) : ~0u;
+        unsigned close = isStrict ? FindCloseRows(window.widths, context.options->moduleWidth) : ~0u;
+        if (isStrict && (context.decoder->mBarcodeFormat & kAddOnFormats)) {
+            close = KeepNearestByEdges(close, window.widths, context.options->moduleWidth);
+        }
         const auto append = [&](int row) {
             if (!(close & 1u << row)) return;
             pattern.mWidthTable = kDigitPatterns[row];
@@ -338,8 +369,9 @@ class LVXEanUpcAddOnFragmentDecoder final : public LVXEanUpcFragmentDecoder {
             if (last < 0) return false;
             pattern.mElementCount = kElements;
             const int* digit = widths.data() + last;
+            const int moduleWidth = std::accumulate(digit, digit + kElements, 0) / kModules;
             const unsigned close = IsJudgedStrictly(*context.options)
-                                       ? FindCloseRows(digit, std::accumulate(digit, digit + kElements, 0) / kModules)
+                                       ? KeepNearestByEdges(FindCloseRows(digit, moduleWidth), digit, moduleWidth)
                                        : ~0u;
             for (int row = 0; row < kBothSets; ++row) {
                 if (!(close & 1u << row)) continue;

@@ -148,6 +148,15 @@ OV_LineSegment LineOf(const matrixcore::Result& result, int first, int second) {
     return {corner(first), corner(second)};
 }
 
+bool FollowsCode(const matrixcore::Result& addOn, const matrixcore::Result& code) {
+    if (addOn.resultPoints.size() < 4 || code.resultPoints.size() < 4) return true;  // nothing is known of their places
+    const auto quadOf = [](const matrixcore::Result& result) {
+        const OV_LineSegment start = LineOf(result, 0, 3), end = LineOf(result, 1, 2);
+        return OV_Quad(start.GetStartPoint(), end.GetStartPoint(), end.GetEndPoint(), start.GetEndPoint());
+    };
+    return StandsBehind(quadOf(addOn), addOn.text.size(), quadOf(code));
+}
+
 // One result for both, around both.
 void Merge(matrixcore::Result& result, const OVRef<matrixcore::Result>& addOn) {
     constexpr int kGapModules = 7;
@@ -166,7 +175,10 @@ void Merge(matrixcore::Result& result, const OVRef<matrixcore::Result>& addOn) {
     }
     SetTextWithAddOn(result, result.text + kAddOnSeparator + addOn->text);
     result.setWidth(result.getWidth() + kGapModules * result.getModuleSize() + addOn->getWidth());
-    result.setConfidence(addOn->getConfidence());
+    constexpr int kSureCode = 50;  // one that is hardly read doesn't become sure by its add-on
+    if (result.getConfidence() >= kSureCode || addOn->getConfidence() < result.getConfidence()) {
+        result.setConfidence(addOn->getConfidence());
+    }
 }
 
 // Whether the digits of a row are alike in width: seven modules each, without the separators between them.
@@ -199,10 +211,24 @@ std::string ReadRow(const LVXOnedDecoderBase& decoder, const LVXOnedRowDecoder& 
 
 }  // namespace
 
+bool StandsBehind(const OV_Quad& addOn, size_t digitCount, const OV_Quad& code) {
+    constexpr size_t kStartModules = 2, kDigitModules = 9;  // with the separator in front
+    constexpr double kWidestGapModules = 20;
+    const double width = addOn.GetEdges()[3].GetMidPoint().DistanceTo(addOn.GetEdges()[1].GetMidPoint());
+    const double moduleSize = width / static_cast<double>(kStartModules + kDigitModules * digitCount);
+    const double gap = code.GetEdges()[1].GetMidPoint().DistanceTo(addOn.GetCentralPoint()) - width / 2;
+    return gap >= 0 && gap <= kWidestGapModules * moduleSize;
+}
+
 bool IsAddOnSeenOnRows(const LVXOnedDecoderBase& decoder, const std::string& text) {
     const int leastRows = text.size() == kFiveDigits ? 1 : 2;  // the number sets tell less of two digits
-    return std::count_if(decoder.mScanRows.begin(), decoder.mScanRows.end(),
-                         [&](const auto& row) { return ReadRow(decoder, *row) == text; }) >= leastRows;
+    int rows = 0, rowsWithOthers = 0;
+    for (const OVRef<LVXOnedRowDecoder>& row : decoder.mScanRows) {
+        const std::string seen = ReadRow(decoder, *row);
+        if (seen == text) ++rows;
+        if (text.find(seen) == std::string::npos) ++rowsWithOthers;  // some rows show a part
+    }
+    return rows >= leastRows && rows > rowsWithOthers;
 }
 
 bool FindAddOnRange(LVXOnedDecoderBase& decoder, bool& reversed, bool twoDigits) {
@@ -233,7 +259,7 @@ void DecodeAndMergeAddOn(LVXOnedDecoderBase& decoder, OVRef<matrixcore::Result>&
     decoder.GetFragmentDecoder(true);
     decoder.FillFragmentParams();
     const OVRef<matrixcore::Result> addOn = decoder.DecodePass(reversed, false);
-    if (!addOn) return;
+    if (!addOn || (mainResult && !FollowsCode(*addOn, *mainResult))) return;
     decoder.mRelay.firstX = symbol.first;
     decoder.mRelay.lastX = symbol.last;
     decoder.mRelay.direction = reversed;

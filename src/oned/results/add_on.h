@@ -3,9 +3,13 @@
 #include <string>
 
 #include "main/lvx_img_readbarcode/records/result.h"
+#include "platform/base/ovquad.h"
 #include "platform/base/ovref.h"
 
 namespace orvane::lvx {
+
+// Whether the add-on follows the end of the code, not that of a neighbour that the zone holds too.
+bool StandsBehind(const OV_Quad& addOn, size_t digitCount, const OV_Quad& code);
 
 class LVXOnedDecoderBase;
 

@@ -343,7 +343,8 @@ private:
     bool HasPrintBeside() const {
         constexpr float kWiderArea = 1.15f;
         const int width = std::max(mFirst.endX - mFirst.startX, mLast.endX - mLast.startX);
-        return (mDecoder.mBarcodeFormat & kEanUpcFormats) && mAreaEdges[0].GetRealLength() > kWiderArea * width;
+        return (mDecoder.mBarcodeFormat & (kEanUpcFormats | kAddOnFormats)) &&
+               mAreaEdges[0].GetRealLength() > kWiderArea * width;
     }
 
     // Prolongs the outline to where the symbol's own first and last bar end.

@@ -47,6 +47,7 @@ private:
     bool MakeZone(const Row& row, BarBlockGroup& group, std::vector<OVRef<LVX_CodeArea>>& areas) const;
     BarBlockGroup RegroupBars(const std::vector<int>& blocks) const;
     std::vector<OVRef<LVX_CodeArea>> Split(const std::vector<GroupMember>& row, float gap, FewestBars fewest) const;
+    static bool LeadsToAddOn(const std::vector<White>& gaps, size_t gap, size_t barCount);
     bool HasInkBetween(const CodeConnBlock& a, const CodeConnBlock& b) const;
     std::vector<White> MeasureWhites(const std::vector<GroupMember>& row) const;
     float MeasureNarrowBars(const std::vector<GroupMember>& row) const;

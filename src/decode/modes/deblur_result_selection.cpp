@@ -73,7 +73,8 @@ void RemovePieces(Records& records) {
 // any add-on gives a pharmacode, but a clear one is sure of itself.
 void PutLoneAddOnBack(Records& records) {
     constexpr int kSureAddOn = 95;
-    if (records.empty() || !IsAddOn(*records.front().result) || records.front().result->confidence >= kSureAddOn) return;
+    if (records.empty() || !IsAddOn(*records.front().result) || records.front().result->confidence >= kSureAddOn)
+        return;
     const auto code = std::find_if(records.begin(), records.end(), [](const DecodeResultImageRecord& record) {
         return record.result->format == BF_PHARMACODE_ONE_TRACK;
     });

@@ -33,7 +33,7 @@ std::pair<int, int> TypicalLengths(std::array<int, 10> lengths) {
 struct LVX1DContourLocator::Row {
     int first, last;
     bool holdsSeed;
-    bool mayBeLinear;  // though it has marked sides
+    bool mayBeLinear;       // though it has marked sides
     bool hasAddOn = false;  // whose bars are shorter
     OV_LineSegmentEnhanced firstSide{}, lastSide{};
 

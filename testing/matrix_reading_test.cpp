@@ -143,14 +143,15 @@ TEST(MatrixReading, FlatMicroPdf417) {
     constexpr int kPictures = 60, kLeastRead = 57;
     std::mt19937 random(TestSeed(6));
     PageReader reader(4);
-    int read = 0;
-    for (int i = 0; i < kPictures; ++i) {
-        const std::string text = LettersOf(5, random);
+    const auto isRead = [&](const std::string& text, const Look& look) {
         DrawnSymbol symbol = DrawSymbol({"84", text, {"--cols=4"}});
         cv::resize(symbol.modules, symbol.modules, {symbol.modules.cols, 8}, 0, 0, cv::INTER_NEAREST);  // of 4 rows
-        read += ReadOnly(reader, MakePicture(symbol, {.degrees = 360. * i / kPictures}, random).image) == text;
-    }
+        return ReadOnly(reader, MakePicture(symbol, look, random).image) == text;
+    };
+    int read = 0;
+    for (int i = 0; i < kPictures; ++i) read += isRead(LettersOf(5, random), {.degrees = 360. * i / kPictures});
     EXPECT_GE(read, kLeastRead);
+    EXPECT_TRUE(isRead("7FVU", {.modulePixels = 3.2})) << "its bars look like a finder pattern of DataBar";
 }
 
 // A worn corner is paper: the rows there lack the pattern that tells where they begin or end.

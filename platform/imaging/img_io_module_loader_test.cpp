@@ -153,6 +153,23 @@ TEST(ImageFiles, TruncatedFilesFailOrTellIt) {
     }
 }
 
+TEST(ImageFiles, ScansBeforeATornTableAreShown) {
+    constexpr size_t kMarker = 2, kTable = 21;  // bytes
+    constexpr int kTolerance = 20;              // of what the last scan adds
+    const std::vector<FileSample> samples = testing::MakeFileSamples();
+    const auto sample = std::find_if(samples.begin(), samples.end(),
+                                     [](const FileSample& each) { return each.name == "jpeg progressive"; });
+    ASSERT_NE(sample, samples.end());
+    const size_t lastTable = sample->bytes.rfind("\xff\xc4");
+    for (size_t length = kMarker; length < kTable; ++length) {
+        Reading reading;
+        EXPECT_EQ(reading.Run(TemporaryFile(sample->bytes.substr(0, lastTable + length)).path()), 0) << length;
+        ASSERT_EQ(reading.pages.size(), 1u) << length;
+        EXPECT_TRUE(reading.pages[0].isCutOff) << length;
+        EXPECT_LE(GetDifference(reading.pages[0].image, sample->expected), kTolerance) << length;
+    }
+}
+
 TEST(ImageFiles, HeadersMayNotLieAboutTheSize) {
     struct Lie {
         const char* sample;

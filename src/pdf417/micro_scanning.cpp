@@ -200,6 +200,20 @@ void EndAtLastRow(const DetectionResult& result, PointSet& corners) {
     }
 }
 
+// The end of a neighbour looks like that of the symbol, which was read from its start.
+void EndAtLastColumn(const DetectionResult& result, PointSet& corners) {
+    constexpr int kModulesBehindData = kRowAddressModules + 1;
+    if (!result.leftIndicator) return;
+    int endOfData = -1;
+    for (const OVRef<Codeword>& codeword : result.columns[result.columnCount]->codewords) {
+        if (codeword && codeword->IsValid()) endOfData = std::max(endOfData, codeword->endX);
+    }
+    const int codewordWidth = (result.minCodewordWidth + result.maxCodewordWidth) / 2;
+    const auto right = static_cast<float>(endOfData + kModulesBehindData * codewordWidth / kDataModules);
+    if (endOfData < 0 || corners[1]->getX() - right <= static_cast<float>(codewordWidth)) return;
+    for (const int i : {1, 2}) corners[i] = orvane::MakeOVRefOfObject<ResultPoint>(right, corners[i]->getY());
+}
+
 struct Scan {
     std::vector<OVRef<DetectionResult>> results;
     OVRef<PDF417DetectorResult> detectorResult;
@@ -218,6 +232,7 @@ Scan MicroPDF417ScanningDecode(MicroPDF417Context& context, const OVRef<OVMatrix
         const auto result = MicroPDF417ScanningDecodeOne(context, image, corners);
         if (!result) continue;
         EndAtLastRow(*result, corners);
+        EndAtLastColumn(*result, corners);
         scan.results.push_back(result);
     }
     return scan;

@@ -1,6 +1,7 @@
 #include <csetjmp>
 #include <cstdio>
 #include <cstring>
+#include <utility>
 
 // Leans on the declarations of <cstdio>.
 #include <jerror.h>
@@ -25,6 +26,7 @@ struct JpegErrors {
     jpeg_error_mgr manager;  // first: the library hands back its address
     std::jmp_buf jump;
     bool isDataMissing = false, isEndMissing = false;
+    boolean (*fillFromFile)(j_decompress_ptr) = nullptr;
 };
 
 [[noreturn]] void LeaveDecoder(j_common_ptr info) { std::longjmp(reinterpret_cast<JpegErrors*>(info->err)->jump, 1); }
@@ -35,6 +37,15 @@ void NoteMissingData(j_common_ptr info, int) {
     const int code = errors.manager.msg_code;
     if (code == JWRN_JPEG_EOF) errors.isEndMissing = true;
     if (code == JWRN_HIT_MARKER || code == JWRN_HUFF_BAD_CODE) errors.isDataMissing = true;
+}
+
+// The library puts an end marker where the file ends. Within a table it would read that as values, and give up the
+// scans that came before.
+boolean WaitWithinTables(j_decompress_ptr info) {
+    const auto& errors = *reinterpret_cast<const JpegErrors*>(info->err);
+    errors.fillFromFile(info);
+    const bool isWithinTable = info->unread_marker != 0 && info->unread_marker < JPEG_APP0;
+    return !(errors.isEndMissing && isWithinTable);
 }
 
 void StopEndlessScans(j_common_ptr info) {
@@ -68,8 +79,9 @@ public:
         jpeg_create_decompress(&mInfo);
         mInfo.progress = &mProgress;
         jpeg_stdio_src(&mInfo, mFile);
+        mErrors.fillFromFile = std::exchange(mInfo.src->fill_input_buffer, WaitWithinTables);
         jpeg_save_markers(&mInfo, JPEG_APP0 + 1, 0xffff);
-        jpeg_read_header(&mInfo, TRUE);
+        if (jpeg_read_header(&mInfo, TRUE) != JPEG_HEADER_OK) return false;
         if (int64_t{mInfo.image_width} * mInfo.image_height > kMaxPixelsPerByte * fileSize) return false;
         orientation = GetOrientation();
 
@@ -77,7 +89,7 @@ public:
         const bool isPrint = mInfo.jpeg_color_space == JCS_CMYK || mInfo.jpeg_color_space == JCS_YCCK;
         mInfo.out_color_space = isGrey ? JCS_GRAYSCALE : isPrint ? JCS_CMYK : JCS_EXT_BGR;
         if (!page.Start(mInfo.image_width, mInfo.image_height, isGrey ? 1 : 3)) return false;
-        jpeg_start_decompress(&mInfo);
+        StartDecompressing();
         if (isPrint) {
             ReadCmykRows(page);
         } else {
@@ -96,6 +108,15 @@ private:
             return ReadExifOrientation(marker->data + sizeof kExif, marker->data_length - sizeof kExif);
         }
         return 1;
+    }
+
+    // Reads all scans where there are several. A table that came in part is left out.
+    void StartDecompressing() {
+        const bool isStarted = jpeg_start_decompress(&mInfo);
+        mInfo.src->fill_input_buffer = mErrors.fillFromFile;
+        if (isStarted) return;
+        mInfo.unread_marker = JPEG_EOI;
+        jpeg_start_decompress(&mInfo);
     }
 
     void ReadRows(ImagePage& page) {

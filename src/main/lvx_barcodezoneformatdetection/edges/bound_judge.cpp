@@ -249,6 +249,8 @@ bool CodeAreaBoundDetector::JudgeGood() {
     }
     if (formats.HasAnyFormat(BFG_PDF417)) JudgePDF417(area);
     if (formats.HasAnyFormat(BFG_DATABAR) && CutsDataBar(area)) formats.RemoveFormats(BFG_DATABAR);
+    // Small codewords may look like a finder pattern of DataBar.
+    if (formats.IsFormat(BFG_LINEAR | BFG_DATABAR | BFG_MICRO_PDF417)) formats.RemoveFormats(BFG_DATABAR);
     return IsUnambiguous(formats.groups);
 }
 

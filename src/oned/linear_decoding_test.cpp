@@ -253,7 +253,7 @@ TEST(LinearDecoding, SmallCode11CharactersPassForNoOthers) {
             testing::LinearZone zone(testing::MakePicture(testing::DrawSymbol({"1", data, {"--vers=1"}}), look, random),
                                      threshold);
             const OVRef<matrixcore::Result> result = Decode(zone, BF_CODE_11);
-            if (result) EXPECT_EQ(result->text.substr(0, data.size()), data) << threshold;
+            EXPECT_EQ(result ? result->text.substr(0, data.size()) : data, data) << threshold;
         }
     }
 }

@@ -160,6 +160,8 @@ private:
         return true;
     }
 
+    static constexpr uint32_t kAnyGroup = ~0u;
+
     // A zone inside a code that was found before is judged after all others of its family.
     void BoundAndPublish(const Areas& found) {
         mNested.clear();
@@ -172,7 +174,7 @@ private:
             if (area->formatFilter != 0) continue;  // stripes, one of which is missing
             const LVX1DContourLocator locator(&mContours, mZones.formats);
             if (!PublishCodes(locator.SplitBesideDataBar(*area), boundedBefore)) break;
-            if (!PublishCodes(CutAtMicroPdf417Gaps(*area, gaps), boundedBefore)) break;
+            if (!PublishCodes(CutAtMicroPdf417Gaps(*area, gaps), boundedBefore, BFG_MICRO_PDF417)) break;
             if (!PublishCodes(TakeApart(locator, *area), boundedBefore)) break;
         }
         if (mNested.empty() || ShouldStopAtCheckPoint(mZones)) return;
@@ -182,20 +184,24 @@ private:
     }
 
     // Those of a zone that was made of several. False when the search has to end.
-    bool PublishCodes(const Areas& codes, size_t boundedBefore) {
+    bool PublishCodes(const Areas& codes, size_t boundedBefore, uint32_t wantedGroups = kAnyGroup) {
         if (codes.empty()) return true;
         mBounded.resize(boundedBefore);  // the zone would hide its codes
-        return std::all_of(codes.begin(), codes.end(),
-                           [this](const OVRef<LVX_CodeArea>& code) { return IsRead(*code) || BoundAndPublish(code); });
+        return std::all_of(codes.begin(), codes.end(), [&](const OVRef<LVX_CodeArea>& code) {
+            return IsRead(*code) || BoundAndPublish(code, wantedGroups);
+        });
     }
 
     // False when the search has to end.
-    bool BoundAndPublish(const OVRef<LVX_CodeArea>& area) {
+    bool BoundAndPublish(const OVRef<LVX_CodeArea>& area, uint32_t wantedGroups = kAnyGroup) {
         area->localizationMode = LM_CONNECTED_BLOCKS;
         area->sourceImage = mBinary;
         CodeAreaUnits accepted;
         Areas suspected{area};
         FindBoundaryBySuspectedArea(mZones, suspected, mImages, accepted, mLowConfidence, &mNested, &mBounded);
+        std::erase_if(accepted, [wantedGroups](const OVRef<LVXCodeAreaUnit>& unit) {
+            return !unit->codeArea->formats.HasAnyFormat(wantedGroups);
+        });
         return Publish(accepted);
     }
 

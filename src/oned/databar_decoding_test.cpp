@@ -135,6 +135,19 @@ TEST(DataBarDecoding, ZonesGiveTextAndFormat) {
     }
 }
 
+// Where the last bars melt together, most rows show a last character with a module in the wrong place. One number in 79
+// passes the check.
+TEST(DataBarDecoding, MeltedGuardsMakeNoOtherNumber) {
+    testing::DrawnSymbol symbol = testing::DrawSymbol({"29", "0340720697004", {}}, 40);
+    cv::Mat& modules = symbol.modules;
+    modules.col(modules.cols - 2).rowRange(modules.rows / 3, modules.rows) = 0;
+    std::mt19937 random(1);
+    testing::LinearZone zone(testing::MakePicture(symbol, {.modulePixels = 2}, random));
+    const OVRef<matrixcore::Result> result = DecodeZone(zone, BF_GS1_DATABAR_OMNIDIRECTIONAL);
+    ASSERT_TRUE(result);
+    EXPECT_EQ(result->text, "03407206970040");
+}
+
 TEST(DataBarDecoding, TheIdentifierIsAddedOnRequest) {
     std::mt19937 random(1);
     const DataBarCase full{BF_GS1_DATABAR_OMNIDIRECTIONAL, "29", kNumber, 33, {}};

@@ -99,6 +99,20 @@ TEST(CompositeReading, StackedDataBarBelowALongText) {
     EXPECT_GE(MeasureRate(kind, {.modulePixels = 3}, 8, kPictures, random).right, kPictures - 2);
 }
 
+// Read as a component, its codewords would give some text or other.
+TEST(CompositeReading, AStackedCodeCloseAboveADataBarIsNoComponent) {
+    constexpr int kGap = 4;
+    const cv::Mat upper = DrawSymbol({"84", "jndvllaohfdoka", {"--cols=4", "--heightperrow"}}, 2).modules;
+    const cv::Mat lower = DrawSymbol({"31", "[01]09501101530010[10]abc", {}}, 30).modules;
+    DrawnSymbol both{cv::Mat(upper.rows + kGap + lower.rows, lower.cols, CV_8U, cv::Scalar(255)), ""};
+    upper.copyTo(both.modules(cv::Rect({0, 0}, upper.size())));
+    lower.copyTo(both.modules(cv::Rect({0, upper.rows + kGap}, lower.size())));
+    std::mt19937 random(1);
+    const std::vector<ReadCode> codes = PageReader(1).Read(MakePicture(both, {.modulePixels = 3}, random).image);
+    EXPECT_EQ(codes.size(), 2u);
+    for (const ReadCode& code : codes) EXPECT_NE(code.format, "GS1_COMPOSITE") << code.text;
+}
+
 void PrintTo(const CompositeKind& kind, std::ostream* out) { *out << kind.name; }
 
 class SlowCompositeReading : public ::testing::TestWithParam<CompositeKind> {};

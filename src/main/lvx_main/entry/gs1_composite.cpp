@@ -125,7 +125,9 @@ private:
         constexpr float kLeastShareAbove = 0.1f;
         const float zoneHeight = mArea->GetEdges()[3].GetRealLength();
         const float codeHeight = OV_LineSegmentEnhanced(mRead[0], mRead[3]).GetRealLength();
-        if (mRecord->result->resultFlag) {
+        const bool isLinked = mRecord->result->resultFlag;
+        if (!isLinked && (mRecord->result->payload.format & BF_GS1_DATABAR)) return {};  // these always tell
+        if (isLinked) {
             EnlargeZoneAboveLinear(*mArea, mRead, module, mImage);
         } else if (zoneHeight - codeHeight < kLeastShareAbove * zoneHeight) {
             return {};

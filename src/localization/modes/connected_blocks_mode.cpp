@@ -211,9 +211,8 @@ private:
         constexpr float kMostGrowth = 1.5f;
         Areas codes = locator.SplitAtWideGaps(area);
         if (codes.size() != 1 || codes[0]->sourceBlocks.size() < area.sourceBlocks.size()) return codes;
-        if (area.GetOrientationLength() < kMostGrowth * codes[0]->GetOrientationLength()) return {};
-        codes[0]->allowEdgeExtension = false;
-        return codes;
+        const bool hasGrown = area.GetOrientationLength() >= kMostGrowth * codes[0]->GetOrientationLength();
+        return hasGrown ? codes : Areas();
     }
 
     // An EAN/UPC code that was read without its add-on covers less of the area.

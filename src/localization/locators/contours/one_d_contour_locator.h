@@ -48,7 +48,6 @@ private:
     BarBlockGroup RegroupBars(const std::vector<int>& blocks) const;
     std::vector<OVRef<LVX_CodeArea>> Split(const std::vector<GroupMember>& row, float gap, FewestBars fewest) const;
     static bool LeadsToAddOn(const std::vector<White>& gaps, size_t gap, size_t barCount);
-    bool HasInkBetween(const CodeConnBlock& a, const CodeConnBlock& b) const;
     std::vector<White> MeasureWhites(const std::vector<GroupMember>& row) const;
     float MeasureNarrowBars(const std::vector<GroupMember>& row) const;
     bool FitCrossLines(const Row& row, const std::vector<GroupMember>& members, OV_LineSegmentEnhanced& one,

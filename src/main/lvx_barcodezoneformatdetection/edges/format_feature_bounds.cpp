@@ -132,7 +132,7 @@ void CodeAreaBoundDetector::AdjustBoundsByBarcodeFormatFeature(const OVQuadEdges
     const FunctionLog log(5, "AdjustBoundsByBarcodeFormatFeature");
     if (edgesAtPassStart && mCodeArea->formats.IsFormat(BFG_DATABAR)) {
         PlaceDataBarEdges(*edgesAtPassStart);
-        if (mCodeArea->dataBar.stacked) ReachStackedRows();
+        if (mCodeArea->dataBar.stacked && mCodeArea->allowEdgeExtension) ReachStackedRows();
     } else if (mCodeArea->formats.IsFormat(BFG_QR)) {
         RefineQRByFinders();
     } else if (mCodeArea->formats.IsFormat(BFG_AZTEC)) {

@@ -36,6 +36,8 @@ TEST(ProgramTemplates, ReadWhatTheyPromise) {
              {"plain code", draw({"20", "parcel 12", {}}).image, "parcel 12", "parcel 12", "parcel 12"},
              {"Code 39 in a table", DrawTableCell({"8", "BOX 7", {}}, random), "BOX 7", "BOX 7", "BOX 7"},
              {"light on a dark ground", 255 - draw({"58", "sign in", {}}).image, "sign in", "sign in", "sign in"},
+             {"UPC-E with the bars of a Code 128 but for one", draw({"37", "525841", {"--guarddescent=0"}}).image,
+              "05258413", "05258413", "05258413"},
              {"pharmacode", draw({"51", "117480", {}}).image, "", "117480", ""},
              {"six characters that pass for Code 32", draw({"8", "TSVDB8", {}}).image, "TSVDB8", "A864923976",
               "TSVDB8"},

@@ -711,6 +711,7 @@ TEST(LinearPageReading, GoodsCodesAreReadWhateverTheirBarsLookLike) {
         const char* text;
         std::vector<double> degrees;
         bool isScratched;
+        double modulePixels = 7;
     };
     std::mt19937 random(TestSeed(1));
     PageReader reader(1);
@@ -718,12 +719,13 @@ TEST(LinearPageReading, GoodsCodesAreReadWhateverTheirBarsLookLike) {
              {"EAN-13 like a DataBar", {"13", "866805326568", kFlat}, "8668053265689", {10, 80, 170}, false},
              {"UPC-E like a DataBar", {"37", "0124661", kFlat}, "01246616", {70, 210}, false},
              {"scratched", {"13", "3825107", kFlat}, "38251078", {40, 140, 220}, true},
+             {"two digits of which also fit the other way round", {"13", "9248328", kFlat}, "92483286", {0}, false, 3},
          }) {
         DrawnSymbol symbol = DrawSymbol(c.request);
         if (c.isScratched) cv::line(symbol.modules, {6, 24}, {symbol.modules.cols - 5, 18}, 0, 1);
         for (double degrees : c.degrees) {
             Look look;
-            look.modulePixels = 7;
+            look.modulePixels = c.modulePixels;
             look.degrees = degrees;
             look.blurModules = c.isScratched ? 0.4 : 0;
             look.noiseSigma = c.isScratched ? 6 : 0;

@@ -42,9 +42,6 @@ OVPoint_<int> MiddleOf(const OVQuadPoints& corners) {
     return {MathUtils::round(x), MathUtils::round(y)};
 }
 
-// About the middle module, in modules, clockwise from the top left.
-AztecGridFit::Quad SquareOfRadius(float r) { return {{{-r, -r}, {r, -r}, {r, r}, {-r, r}}}; }
-
 AztecGridFit::Quad ToPlaces(const OVQuadPoints& pixels) {
     AztecGridFit::Quad places;
     for (size_t i = 0; i < 4; ++i) places[i].Set(float(pixels[i].x), float(pixels[i].y));
@@ -159,7 +156,8 @@ bool DeblurAztecCode::ReadByFittedGrid() {
     OVMatrix ink;
     const int block = MathUtils::round(kBlockModules * mModuleSize);
     if (!OVThreshold::AdaptiveThshold(*mWorkImage, ink, block, block, 0)) return false;
-    AztecGridFit grid(ink, SquareOfRadius(float(mKind.GetBullsEyeSide()) / 2), ToPlaces(mBullsEye));
+    const float bullsEyeReach = float(mKind.GetBullsEyeSide()) / 2;  // modules
+    AztecGridFit grid(ink, AztecGridFit::Rectangle(bullsEyeReach, bullsEyeReach), ToPlaces(mBullsEye));
     const std::optional<AztecRings> rings = FitAztecRings(grid);
     if (!rings || IsTimeUp()) return false;
     mKind.isFullRange = !rings->isCompact;
@@ -176,7 +174,8 @@ bool DeblurAztecCode::ReadByFittedGrid() {
 bool DeblurAztecCode::DrawAnew(const OVRef<OVMatrix>& image, const AztecGridFit& grid, int halfSide) {
     mWorkImage = image;
     mCut.emplace(image);
-    const AztecGridFit::Quad corners = grid.ToImage(SquareOfRadius(float(halfSide) + 0.5f));
+    const float reach = float(halfSide) + 0.5f;
+    const AztecGridFit::Quad corners = grid.ToImage(AztecGridFit::Rectangle(reach, reach));
     const OVRef<OVMatrix> transform = DrawOnEvenGrid(corners, 0, 2 * halfSide + 1, mLines);
     if (!transform) return false;
     mCut->AddWarp(mWorkImage, *transform);

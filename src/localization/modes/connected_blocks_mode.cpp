@@ -170,7 +170,7 @@ private:
         if (mZones.formats & BF_MICRO_PDF417) gaps = FindMicroPdf417Gaps(mContours, found);
         for (const OVRef<LVX_CodeArea>& area : found) {
             const size_t boundedBefore = mBounded.size();
-            if (!BoundAndPublish(area)) break;
+            if (mZones.IsNeedExiting() || !BoundAndPublish(area)) break;
             if (area->formatFilter != 0) continue;  // stripes, one of which is missing
             const LVX1DContourLocator locator(&mContours, mZones.formats);
             if (!PublishCodes(locator.SplitBesideDataBar(*area), boundedBefore)) break;

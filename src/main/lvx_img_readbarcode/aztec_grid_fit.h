@@ -18,6 +18,12 @@ class AztecGridFit {
 public:
     using Quad = std::array<OVPoint_<float>, 4>;
 
+    // About (0, 0), in the order of a zone's vertices.
+    static Quad Rectangle(float halfWidth, float halfHeight) {
+        return {
+            {{-halfWidth, -halfHeight}, {halfWidth, -halfHeight}, {halfWidth, halfHeight}, {-halfWidth, halfHeight}}};
+    }
+
     AztecGridFit(const OVMatrix& image, const Quad& grid, const Quad& inImage);
 
     // Radii in modules. False when the borders don't lie on a grid.

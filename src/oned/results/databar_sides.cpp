@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <vector>
 
+#include "platform/base/median.h"
 #include "platform/imaging/ink.h"
 #include "settings/format_families.h"
 
@@ -57,10 +58,9 @@ struct RowEnds {
 void DropRowsOfOtherWidth(std::vector<RowEnds>& rows) {
     constexpr float kTolerance = 0.05f;
     if (rows.empty()) return;
-    const auto middle = rows.begin() + static_cast<std::ptrdiff_t>(rows.size() / 2);
-    std::nth_element(rows.begin(), middle, rows.end(),
-                     [](const RowEnds& a, const RowEnds& b) { return a.Width() < b.Width(); });
-    const int usual = middle->Width();
+    std::vector<int> widths;
+    for (const RowEnds& row : rows) widths.push_back(row.Width());
+    const int usual = orvane::MedianOf(widths);
     std::erase_if(rows, [usual](const RowEnds& row) {
         return std::abs(row.Width() - usual) > kTolerance * static_cast<float>(usual);
     });

@@ -10,11 +10,6 @@ namespace {
 
 enum BullseyeKind : int { kFullRange = 0, kCompact = 1, kNotMeasured = 2 };  // values of AztecInfo::compact
 
-// About (0, 0), in the order of a zone's vertices.
-AztecGridFit::Quad Rectangle(float halfWidth, float halfHeight) {
-    return {{{-halfWidth, -halfHeight}, {halfWidth, -halfHeight}, {halfWidth, halfHeight}, {-halfWidth, halfHeight}}};
-}
-
 }  // namespace
 
 // The module size is tried out: rings that are fitted as a whole show where no single line through them has clean
@@ -45,7 +40,7 @@ bool AztecCodeClassifier::FindRings(float columns, float rows) {
         const OVPoint_<int>& vertex = workArea.GetVertices()[i];
         zone[i].Set(static_cast<float>(vertex.x), static_cast<float>(vertex.y));
     }
-    const AztecGridFit modules(*image, Rectangle(columns / 2, rows / 2), zone);
+    const AztecGridFit modules(*image, AztecGridFit::Rectangle(columns / 2, rows / 2), zone);
     for (float y = -reachY; y <= reachY; y += kStep) {
         for (float x = -reachX; x <= reachX; x += kStep) {
             if (!HasInnerRings(modules, {x, y})) continue;
@@ -62,7 +57,7 @@ bool AztecCodeClassifier::FindRings(float columns, float rows) {
 
 void AztecCodeClassifier::TakeBullseye(const AztecGridFit& grid, const AztecRings& rings) {
     const float reach = static_cast<float>(rings.isCompact ? kCompactRadius : kFullRadius) + 0.5f;
-    const AztecGridFit::Quad corners = grid.ToImage(Rectangle(reach, reach));
+    const AztecGridFit::Quad corners = grid.ToImage(AztecGridFit::Rectangle(reach, reach));
     float sides = 0;
     for (int i = 0; i < 4; ++i) {
         sides += static_cast<float>(corners[i].DistanceTo(corners[(i + 1) & 3]));

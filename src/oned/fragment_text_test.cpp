@@ -144,7 +144,6 @@ Sequence Code39(const std::string& characters, uint64_t requested) {
 }
 
 TEST(Code39Text, ReadsFullAsciiOnlyWhereItIsValid) {
-    constexpr uint64_t kBoth = BF_CODE_39 | BF_CODE_39_EXTENDED;
     struct Case {
         const char* name;
         uint64_t requested;
@@ -154,13 +153,13 @@ TEST(Code39Text, ReadsFullAsciiOnlyWhereItIsValid) {
     for (const Case& c : std::vector<Case>{
              {"plain", BF_CODE_39, "+A+B", "+A+B"},
              {"full ASCII", BF_CODE_39_EXTENDED, "+A/AB$M$J", "a!B\r\n"},
-             {"both, valid", kBoth, "+A+B", "ab"},
-             {"both, a shift that changes nothing", kBoth, "A$1", "A$1"},
-             {"both, a shift at the end", kBoth, "AB+", "AB+"},
+             {"both, valid", kCode39Formats, "+A+B", "ab"},
+             {"both, a shift that changes nothing", kCode39Formats, "A$1", "A$1"},
+             {"both, a shift at the end", kCode39Formats, "AB+", "AB+"},
              {"full ASCII, a shift at the end", BF_CODE_39_EXTENDED, "AB+", "AB"},
-             {"Code 32", kBoth | BF_CODE_32, "0CSSBD", "A012345676", BF_CODE_32},
-             {"Code 32 not asked for", kBoth, "0CSSBD", "0CSSBD"},
-             {"no Code 32 of two characters", kBoth | BF_CODE_32, "14", "14"},
+             {"Code 32", kCode39Formats | BF_CODE_32, "0CSSBD", "A012345676", BF_CODE_32},
+             {"Code 32 not asked for", kCode39Formats, "0CSSBD", "0CSSBD"},
+             {"no Code 32 of two characters", kCode39Formats | BF_CODE_32, "14", "14"},
          }) {
         Sequence sequence = Code39(c.characters, c.requested);
         EXPECT_TRUE(sequence.Decode()) << c.name;
@@ -243,14 +242,13 @@ TEST(TelepenText, ReadsPairsOfDigits) {
         std::string text;  // empty = refused
         uint64_t format = 0;
     };
-    constexpr uint64_t kBoth = BF_TELEPEN | BF_TELEPEN_NUMERIC;
     for (const Case& c : std::vector<Case>{
              {"plain", BF_TELEPEN, {'A', '\n', 'b'}, "A\nb", BF_TELEPEN},
              {"pairs", BF_TELEPEN_NUMERIC, {27, 36, 126, 18}, "0009991X", BF_TELEPEN_NUMERIC},
              {"ASCII behind the pairs", BF_TELEPEN_NUMERIC, {28, 16, 'A', 'b'}, "01Ab", BF_TELEPEN_NUMERIC},
              {"no pairs", BF_TELEPEN_NUMERIC, {5}, ""},
-             {"pairs, plain asked for too", kBoth, {28}, "01", BF_TELEPEN_NUMERIC},
-             {"no pairs, plain asked for too", kBoth, {5}, "\x05", BF_TELEPEN},
+             {"pairs, plain asked for too", kTelepenFormats, {28}, "01", BF_TELEPEN_NUMERIC},
+             {"no pairs, plain asked for too", kTelepenFormats, {5}, "\x05", BF_TELEPEN},
          }) {
         Sequence sequence(BF_TELEPEN, c.requested);
         sequence.decoder.mBarcodeFormat = c.requested;

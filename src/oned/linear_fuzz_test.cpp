@@ -117,7 +117,7 @@ TEST(SlowLinearFuzz, DisturbedPostalCodesDoNoHarm) {
                                                 static_cast<int>(run.random() % (zone.binary->GetRows() + 20)) - 10);
         }
         DecodeHints hints;
-        hints.formats = BF_POSTALCODE | BF_PHARMACODE_TWO_TRACK;
+        hints.formats = kPostalFormats;
         std::vector<int> runCounts;
         CountPostalRunsOnScanLines(runCounts, 4, zone.binary.get(), &zone.area, &hints);
         for (const auto decode : {+[](OVRef<matrixcore::Result>&out, testing::LinearZone&zone, DecodeHints&hints) {

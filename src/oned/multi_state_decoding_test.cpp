@@ -2,7 +2,7 @@
 
 #include "oned/postal/four_state_standards.h"
 #include "oned/postal/multi_state_entry.h"
-#include "settings/barcode_format.h"
+#include "settings/format_families.h"
 #include "settings/format_specification.h"
 #include "testing/qr_zone.h"
 
@@ -10,8 +10,6 @@ namespace orvane::lvx {
 namespace {
 
 using namespace orvane::testing;
-
-constexpr uint64_t kAllFormats = BF_POSTALCODE | BF_PHARMACODE_TWO_TRACK;
 
 struct Zone {
     OVRef<OVMatrix> binary;
@@ -79,7 +77,7 @@ TEST(MultiStateDecoding, ReadsEveryKindUprightAndUpsideDown) {
          }) {
         for (const double modulePixels : {2.0, 3.0, 6.0}) {
             for (const bool isUpsideDown : {false, true}) {
-                const auto result = Decode(DrawCode(c.request, modulePixels, isUpsideDown), kAllFormats);
+                const auto result = Decode(DrawCode(c.request, modulePixels, isUpsideDown), kPostalFormats);
                 ASSERT_TRUE(result) << c.name << " at " << modulePixels << (isUpsideDown ? ", upside down" : "");
                 EXPECT_EQ(result->format, c.format) << c.name;
                 const bool isOther = isUpsideDown && !c.tellsItsTop;
@@ -113,7 +111,7 @@ TEST(MultiStateDecoding, TheWantedPatternTellsTheTopOfKixCodes) {
 TEST(MultiStateDecoding, ReadsTwoTracksHoweverMuchInkSpreads) {
     for (const char* value : {"14955883", "10964731", "48169158"}) {  // as many bars above as below, and wide gaps
         for (const int spread : {0, 1, 2}) {
-            const auto result = Decode(DrawCode({"53", value, {}}, 6, false, spread), kAllFormats);
+            const auto result = Decode(DrawCode({"53", value, {}}, 6, false, spread), kPostalFormats);
             ASSERT_TRUE(result) << value << ", " << spread;
             EXPECT_EQ(result->text, value) << spread;
         }
@@ -132,7 +130,7 @@ TEST(MultiStateDecoding, TwoTracksThatLookLikeLettersAreOnlyReadOnRequest) {
         const Zone zone = DrawCode({"53", c.value, {}}, 4, false);
         for (const bool readsShort : {false, true}) {
             DecodeHints hints;
-            hints.formats = kAllFormats;
+            hints.formats = kPostalFormats;
             hints.readsShortPharmacodes = readsShort;
             OVRef<matrixcore::Result> result;
             DecodeMultiStateCode(result, 0, zone.area.get(), zone.binary.get(), &hints);
@@ -153,8 +151,8 @@ TEST(MultiStateDecoding, ReadsTwoStateCodesWithAMarkAtEitherEnd) {
 TEST(MultiStateDecoding, ReadsNothingButWhatIsWanted) {
     const Zone postnet = DrawCode({"40", "12345", {}}, 3, false);
     EXPECT_FALSE(Decode(postnet, BF_PLANET | BF_KIX));
-    EXPECT_FALSE(Decode(DrawCode({"90", "2500G", {}}, 3, false), kAllFormats));  // less than a postcode
-    EXPECT_FALSE(Decode(DrawCode({"20", "ORDINARY", {}}, 3, false), kAllFormats));
+    EXPECT_FALSE(Decode(DrawCode({"90", "2500G", {}}, 3, false), kPostalFormats));  // less than a postcode
+    EXPECT_FALSE(Decode(DrawCode({"20", "ORDINARY", {}}, 3, false), kPostalFormats));
 }
 
 // F full, A ascender, D descender, T neither.

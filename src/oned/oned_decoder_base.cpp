@@ -14,7 +14,7 @@ int DataBarElementCount(uint64_t format, int segmentCase, int finderCase) {
     switch (format) {
         case BF_GS1_DATABAR_OMNIDIRECTIONAL:
         case BF_GS1_DATABAR_STACKED_OMNIDIRECTIONAL:
-        case BF_GS1_DATABAR_OMNIDIRECTIONAL | BF_GS1_DATABAR_TRUNCATED:
+        case kDataBarRowFormats:
         case BF_MSI_CODE:
             return 8;
         case BF_GS1_DATABAR_LIMITED:

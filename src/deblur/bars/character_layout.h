@@ -6,11 +6,10 @@
 #include "oned/characters/fragment_code128.h"
 #include "oned/characters/fragment_code93.h"
 #include "oned/characters/fragment_ean_upc.h"
-#include "settings/barcode_format.h"
+#include "settings/format_families.h"
 
 namespace orvane::lvx {
 
-constexpr uint64_t kEan13Formats = BF_EAN_13 | BF_UPC_A;  // always tried together
 constexpr int kEan13Characters = 12, kUpcECharacters = 6;
 constexpr int kEan13Elements = 59, kUpcEElements = 33;
 constexpr int kEan13Records = kEan13Elements + 1, kUpcERecords = kUpcEElements + 1;  // with the sentinel

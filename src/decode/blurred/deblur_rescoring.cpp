@@ -7,12 +7,11 @@
 
 #include "decode/blurred/deblurred_widths.h"
 #include "oned/characters/fragment_decoder.h"
-#include "settings/barcode_format.h"
+#include "settings/format_families.h"
 
 namespace orvane::lvx {
 namespace {
 
-constexpr uint64_t kEanUpc = BF_EAN_13 | BF_EAN_8 | BF_UPC_A | BF_UPC_E;
 constexpr int kCodeThatFits = 100;
 
 struct CharacterLayout {
@@ -211,7 +210,7 @@ int Rescoring::ScoreDigit(int firstStep) const {
 int Rescoring::ScoreCharacter(int character) const {
     constexpr int kDigitsBeforeMiddleGuard = 7;
     const int before = (character - 1) * layout.characterElements;
-    const bool isEanUpc = (format & kEanUpc) != 0;
+    const bool isEanUpc = (format & kEanUpcFormats) != 0;
     const int firstStep =
         layout.startElements - 1 + before + (isEanUpc && character > kDigitsBeforeMiddleGuard ? 1 : 0);
     if (firstStep + layout.characterElements > static_cast<int>(steps.measured.size())) return 0;
@@ -246,7 +245,7 @@ int Rescoring::Combine(const std::vector<int>& scores) const {
     const auto lowerByShare = [&](int value) { return static_cast<int>(value - lowShare * value * 0.4); };
 
     int answer = 0;
-    if ((format & (kEanUpc | BF_CODE_128 | BF_CODE_93)) == 0) {
+    if ((format & (kEanUpcFormats | BF_CODE_128 | BF_CODE_93)) == 0) {
         answer = lowerByShare(lowest);
     } else {
         // One character may be damaged.
@@ -254,7 +253,7 @@ int Rescoring::Combine(const std::vector<int>& scores) const {
         if (format == BF_UPC_E) answer = lowerByShare(answer);
         if (lowestAt == characters && lowest < 15) answer -= 15;
     }
-    if ((format & (BF_EAN_13 | BF_UPC_A)) && !result.mirrored) {
+    if ((format & kEan13Formats) && !result.mirrored) {
         answer = LowerForUnevenGuards(answer, secondAt == characters);
     }
     if (secondAt > 0 && secondAt <= characters && second <= kWeak && scores[secondAt - 1] <= kWeak &&

@@ -13,15 +13,15 @@
 namespace orvane::lvx {
 namespace {
 
-constexpr uint64_t kManyWidthFormats = BF_CODE_128 | BF_CODE_93 | BF_EAN_13 | BF_UPC_A | kDataBarRowFormats |
-                                       BF_GS1_DATABAR_EXPANDED | BF_GS1_DATABAR_LIMITED;
+constexpr uint64_t kManyWidthFormats =
+    BF_CODE_128 | BF_CODE_93 | kEan13Formats | kDataBarRowFormats | BF_GS1_DATABAR_EXPANDED | BF_GS1_DATABAR_LIMITED;
 constexpr uint64_t kShortFormats = BF_EAN_8 | BF_UPC_E;
 
 // Codes that the deblurring doesn't tell apart.
 uint64_t FormatsMeantBy(uint64_t format) {
     if (format == BF_CODE_39) return kCode39Formats;
     if (format == BF_CODE_128) return BF_CODE_128 | BF_CODE_93;
-    if (format == BF_EAN_13) return BF_EAN_13 | BF_UPC_A;
+    if (format == BF_EAN_13) return kEan13Formats;
     return format;
 }
 

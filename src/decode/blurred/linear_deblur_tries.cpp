@@ -142,7 +142,7 @@ bool DeblurTries::PrepareElements(EstimateMode estimate, bool isFirst) {
 
 std::vector<uint64_t> DeblurTries::FormatsToTry(EstimateMode estimate, const MethodEntry& entry) const {
     std::vector<uint64_t> formats;
-    if (estimate == kEan13) return {BF_EAN_13 | BF_UPC_A};
+    if (estimate == kEan13) return {kEan13Formats};
     if (entry.method == kEanUpcHypothesis) return {hypotheses[entry.hypothesis].format};
     if (entry.method != kNarrowWidths && entry.method != kExtremeLevels) {
         formats = OneD_Debluring::GetPossibleFormatsByElementCount(static_cast<int>(engine.m_elements.size()) - 1);

@@ -69,7 +69,7 @@ private:
     // EAN-13 codes are easily misread.
     void HandBackIfSure(const OVRef<matrixcore::Result>& result) {
         constexpr int kSureEan13 = 50;
-        if (!result || ((result->format & (BF_EAN_13 | BF_UPC_A)) && result->confidence < kSureEan13)) return;
+        if (!result || ((result->format & kEan13Formats) && result->confidence < kSureEan13)) return;
         HandBack(result, mZone.GetLocatedImage());
     }
 

@@ -61,7 +61,7 @@ void CollectUnitResults(DP_CommonBase* processor, int deblurMode, std::vector<Mu
     for (const MultiThreadUnit& unit : units) {
         if (!unit.success || !unit.result) continue;
         const OVRef<Result> result = unit.result;
-        if (reportEan13AsUpcA) NameEanAsWanted(*result, BF_EAN_13 | BF_UPC_A);
+        if (reportEan13AsUpcA) NameEanAsWanted(*result, kEan13Formats);
         if (!result->isDecodeInfoOnly()) SettleGeometry(*result, *unit.codeArea, deblurMode);
         result->resultOrderValue = unit.unitId;
         if (result->format & kPlainLinearFormats) result->resultIndex = static_cast<int>(out.size());

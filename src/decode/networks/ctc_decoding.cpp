@@ -15,6 +15,7 @@
 #include "platform/imaging/image_limits.h"
 #include "platform/imaging/ov_color.h"
 #include "platform/imaging/ov_transform.h"
+#include "settings/format_families.h"
 #include "settings/format_specification.h"
 #include "settings/model_wrappers.h"
 
@@ -183,7 +184,7 @@ ResultRef CTCDecoder::DecodeNarrowWide(uint64_t candidates) {
         float moduleWidth = 1;
         const std::optional<CTCReading> reading = Infer(ScaleModules(attempt, moduleWidth), {1, 3});
         if (!reading || reading->bars.size() >= reading->spaces.size() + 2) continue;
-        for (uint64_t formats : {uint64_t(BF_CODE_39 | BF_CODE_39_EXTENDED), uint64_t(BF_ITF)}) {
+        for (uint64_t formats : {kCode39Formats, uint64_t(BF_ITF)}) {
             if (!(formats & candidates)) continue;
             CTCElements elements = reading->Interleave();
             std::vector<FormatDecodeStat> statistics;
@@ -234,11 +235,10 @@ ResultRef CTCDecoder::DecodeEanUpc() {
     if (!reading || !AlignEanUpcElements(reading->bars, reading->spaces, reading->barHead, reading->spaceHead))
         return {};
 
-    constexpr uint64_t kFormats = BF_EAN_13 | BF_UPC_A;
     CTCElements elements = reading->Interleave();
     std::vector<FormatDecodeStat> statistics;
-    ResultRef result = DecodeElements(elements, kFormats, statistics);
-    if (!result && RepairEanUpcWidths(elements)) result = DecodeElements(elements, kFormats, statistics);
+    ResultRef result = DecodeElements(elements, kEan13Formats, statistics);
+    if (!result && RepairEanUpcWidths(elements)) result = DecodeElements(elements, kEan13Formats, statistics);
     const float ratio = kColumnsOfInput / float(image->GetCols());
     if (!result || (ratio > kNarrowImage && !AgreesWithDecoder(elements, *result))) return {};
 

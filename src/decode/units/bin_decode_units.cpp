@@ -25,8 +25,7 @@ constexpr uint64_t kScannedFormats = kFormatsOfPlainUnits | BF_GS1_DATABAR | kLi
 
 constexpr uint64_t kCommonFormats = 0xFF;  // from Code 39 to UPC-A
 
-// What a composite component may belong to.
-constexpr uint64_t kFormatsWithComponent = BF_CODE_128 | kEanUpcFormats | BF_GS1_DATABAR | BF_MICRO_PDF417 | BF_PDF417;
+constexpr uint64_t kPartsOfComposites = kFormatsWithComponent | kComponentFormats;
 
 // Deblurring
 
@@ -94,7 +93,7 @@ public:
           state(state),
           binIndex(binIndex),
           units(units),
-          allowed(formats & BF_GS1_COMPOSITE ? formats | kFormatsWithComponent : formats),
+          allowed(formats & BF_GS1_COMPOSITE ? formats | kPartsOfComposites : formats),
           wantsOneCommonFormat(std::popcount(allowed & kCommonFormats) == 1) {}
     void Add();
 

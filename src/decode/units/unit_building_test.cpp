@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "settings/format_families.h"
 #include "settings/format_specification.h"
 
 namespace orvane::lvx {
@@ -64,7 +65,6 @@ public:
 };
 
 TEST(UnitBuilding, RelatedFormatsShareAUnit) {
-    constexpr uint64_t kExtended = BF_CODE_39 | BF_CODE_39_EXTENDED;
     const std::vector<Evidence> all = {{BF_CODE_39, 90, 80}, {BF_CODE_128, 50, 40},    {BF_EAN_13, 60, 0},
                                        {BF_UPC_E, 10, 10},   {BF_GS1_DATABAR, 70, 70}, {BF_TELEPEN, 60, 60}};
     struct Case {
@@ -74,7 +74,10 @@ TEST(UnitBuilding, RelatedFormatsShareAUnit) {
         Formats units;
     };
     for (const Case& c : std::vector<Case>{
-             {"Code 39 family", BFG_LINEAR, kExtended | BF_CODE_32, {{BF_CODE_39_EXTENDED, kExtended | BF_CODE_32}}},
+             {"Code 39 family",
+              BFG_LINEAR,
+              kCode39Formats | BF_CODE_32,
+              {{BF_CODE_39_EXTENDED, kCode39Formats | BF_CODE_32}}},
              {"Code 32 beside full ASCII",
               BFG_LINEAR,
               BF_CODE_39_EXTENDED | BF_CODE_32,

@@ -13,13 +13,13 @@ namespace {
 
 using namespace orvane::testing;
 
-constexpr uint32_t kLinearFamily = BFG_LINEAR | BFG_PDF417 | BFG_DATABAR;
-constexpr uint32_t kAnyGroup = kLinearFamily | BFG_DATAMATRIX | BFG_QR | BFG_MICRO_QR | BFG_AZTEC;
+constexpr uint32_t kGroupsOfBars = BFG_LINEAR | BFG_PDF417 | BFG_DATABAR;
+constexpr uint32_t kAnyGroup = kGroupsOfBars | BFG_DATAMATRIX | BFG_QR | BFG_MICRO_QR | BFG_AZTEC;
 
 // What a locator hands over, with the direction of its rows.
 struct Photo {
     double smallestModule = 2, largestModule = 6;  // pixels
-    uint32_t groups = kLinearFamily;
+    uint32_t groups = kGroupsOfBars;
     double modulesOff = 0;  // of the corners
 };
 
@@ -37,7 +37,7 @@ OVRef<LVX_CodeArea> ClassifyPhoto(const DrawnSymbol& symbol, const Photo& photo,
     const int firstVertex = static_cast<int>(random() % 4);
     const SymbolZone zone(picture, photo.groups, firstVertex);
     zone.area->directionState = firstVertex % 2 == 0 ? RD_ALONG_FIRST_EDGE : RD_ALONG_SECOND_EDGE;
-    constexpr uint64_t kFormats = kPlainLinearFormats | BF_TELEPEN | BF_TELEPEN_NUMERIC | BF_GS1_DATABAR | BF_PDF417;
+    constexpr uint64_t kFormats = kLinearFormatMask | BF_GS1_DATABAR | BF_PDF417;
     BarcodeFormatClassifier(zone.image.get(), zone.area.get(), kFormats, nullptr)
         .Classify({}, BarcodeFormatContainer(static_cast<int>(photo.groups)));
     return zone.area;
@@ -193,7 +193,7 @@ TEST(SlowClassification, WhatElseIsPrintedIsNoCode) {
          }) {
         int refused = 0;
         for (int i = 0; i < kZones; ++i) {
-            refused += !ClassifyPhoto({decoy.draw(random), {}}, {1, 1}, random)->formats.HasAnyFormat(kLinearFamily);
+            refused += !ClassifyPhoto({decoy.draw(random), {}}, {1, 1}, random)->formats.HasAnyFormat(kGroupsOfBars);
         }
         std::printf("%-14s %d of %d refused\n", decoy.name, refused, kZones);
         EXPECT_GE(refused, decoy.leastShare * kZones) << decoy.name;

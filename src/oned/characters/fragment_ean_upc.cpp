@@ -146,7 +146,7 @@ struct SequenceLayout {
     int units, middleGuard;
 };
 constexpr SequenceLayout kLayouts[] = {
-    {BF_EAN_13 | BF_UPC_A, 15, 7},
+    {kEan13Formats, 15, 7},
     {BF_EAN_8, 11, 5},
     {BF_UPC_E, 8, -1},
 };

@@ -32,7 +32,7 @@ float MeasureModuleSize(const LVXOnedDecoderBase& decoder, const std::vector<int
 void AdjustPatternScore(LVXOnedDecoderBase& decoder, int& score, const std::vector<int>& moduleCounts) {
     constexpr float kClearModule = 2.0f, kSmallModule = 4.0f;
     constexpr int kDoubtfulScore = 60;
-    constexpr uint64_t kWellChecked = BF_CODE_128 | BF_GS1_DATABAR;
+    constexpr uint64_t kSureAtAnySize = BF_CODE_128 | BF_GS1_DATABAR;
     OVLog& log = OVLog::m_instance;
     const LVX_CodeArea* area = decoder.mSource.area;
     float& factor = decoder.mConfidenceFactor;
@@ -40,7 +40,7 @@ void AdjustPatternScore(LVXOnedDecoderBase& decoder, int& score, const std::vect
     if (area && area->deblurredArea) factor = std::min(factor, 1.0f);
 
     log.WriteTextLog(9, "adjust score :%d", score);
-    if ((decoder.mBarcodeFormat & kWellChecked) || !area || area->moduleSize >= kClearModule) {
+    if ((decoder.mBarcodeFormat & kSureAtAnySize) || !area || area->moduleSize >= kClearModule) {
         log.WriteTextLog(9, "return");
         applyFactor();
         return;

@@ -46,7 +46,7 @@ bool LVXOnedRowDecoder::FindMiddleGuard(int first, int last) {
 // Elements around the middle of the symbol, or of the row while the symbol's ends aren't known for certain.
 bool LVXOnedRowDecoder::FindMiddle(int& first, int& last) const {
     constexpr int kReliableScore = 61, kReach = 3;
-    const int tolerance = mFormat & (BF_EAN_13 | BF_UPC_A) ? 150 : mFormat & BF_EAN_8 ? 280 : 0;
+    const int tolerance = mFormat & kEan13Formats ? 150 : mFormat & BF_EAN_8 ? 280 : 0;
     const OnedUnits& units = mDecoder->mUnits;
     int middle = -1;
     if (mStartUnit >= 0 && mStopUnit >= 0 && units[mStartUnit].mScore >= kReliableScore &&

@@ -146,8 +146,7 @@ public:
             const std::vector<int>& choices = combinations.GetCurAmbiguousWordsArray();
             if (Read(choices, reading) && check.Accepts(choices)) {
                 const size_t counts = reading.moduleCounts.size();
-                const bool isWhole =
-                    counts == edges || (counts == kEan13Elements && (mFormat & (BF_EAN_13 | BF_UPC_A)));
+                const bool isWhole = counts == edges || (counts == kEan13Elements && (mFormat & kEan13Formats));
                 if (isWhole) recordedScore = std::max(reading.GetBalancedScore(), 0);
             }
             if (recordedScore > bestScore) {

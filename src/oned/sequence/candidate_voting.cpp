@@ -249,7 +249,7 @@ void LVXOnedDecoder::VoteCandidatePatterns() {
         } else {
             SpreadScores(candidates, position);
         }
-        if (mBarcodeFormat & (BF_EAN_13 | BF_UPC_A)) weakAlternatives.Note(index);
+        if (mBarcodeFormat & kEan13Formats) weakAlternatives.Note(index);
     }
     weakAlternatives.Prune();
     if (mHints) ReportQuality(*this, *mHints);

@@ -26,7 +26,6 @@ public:
           mStep(decoder.mBarcodeFormat == BF_ITF && (end.tag == 0 || end.tag == 3) && end.direction != -1 ? 2 : 1),
           mModuleTolerance(GetModuleTolerance(decoder)) {
         constexpr float kSmallModule = 3.0f;
-        constexpr uint64_t kShortCharacterFormats = kEanUpcFormats | kAddOnFormats;
         mIsLoose =
             (decoder.mBarcodeFormat & kShortCharacterFormats) && decoder.GetAverageWidthSample(-1) <= kSmallModule;
     }

@@ -160,7 +160,6 @@ bool PlaceUnitInSequence(LVXOnedDecoderBase& decoder, int unitIndex, std::vector
 bool LVXOnedDecoderBase::EstimateUnitModuleSize(const std::vector<int>& unitIndices) {
     constexpr int kLeastTolerance = 20;
     constexpr float kSmallModule = 3.0f;
-    constexpr uint64_t kShortCharacterFormats = kEanUpcFormats | kAddOnFormats;
     const float moduleSize = GetAverageWidthSample(-1);
     const double moduleTolerance = GetModuleTolerance(*this);
     bool isAnyPlaced = false;

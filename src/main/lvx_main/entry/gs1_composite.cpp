@@ -23,7 +23,6 @@ namespace {
 
 using Record = OVRef<LVXDecodeResultAndTransformMat>;
 constexpr uint32_t kComponentGroups = BFG_PDF417 | BFG_MICRO_PDF417, kLinearGroups = BFG_LINEAR | BFG_DATABAR;
-constexpr uint64_t kFormatsWithComponent = BF_CODE_128 | BF_GS1_DATABAR | kEanUpcFormats;
 
 // Data columns of the component that goes with a linear format.
 int CountColumns(uint64_t linearFormat) {
@@ -272,7 +271,6 @@ OVRef<DecodeBarcodeObject> AssembleCompositeResult(const Record& linear, const R
 
 void CompleteGS1Composite(BarcodeDecodeSectionProcesser& processor, OVRef<DecodeBarcodeObject>& composite,
                           const Record& record, LocalizedBarcodeObject& zone) {
-    constexpr uint64_t kComponents = BF_PDF417 | BF_MICRO_PDF417;
     const uint64_t wanted = processor.GetBarcodeTask().GetBarcodeFormatIds() & zone.remainingFormats;
     if (!(wanted & BF_GS1_COMPOSITE) || zone.localizationMode == LM_ONED_FAST_SCAN || !zone.locatedImage) return;
     const uint64_t format = record->result->payload.format;
@@ -280,7 +278,7 @@ void CompleteGS1Composite(BarcodeDecodeSectionProcesser& processor, OVRef<Decode
     if (format & kFormatsWithComponent) {
         if (const Record component = search.FindComponent())
             composite = AssembleCompositeResult(record, component, zone);
-    } else if ((format & kComponents) && record->result->resultFlag) {
+    } else if ((format & kComponentFormats) && record->result->resultFlag) {
         if (const Record linear = search.FindLinear()) composite = AssembleCompositeResult(linear, record, zone);
     }
 }

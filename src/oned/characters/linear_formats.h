@@ -16,10 +16,9 @@ namespace orvane::lvx {
 
 // The place of a format in a search that ends with the first format that reads.
 struct FormatTurn {
-    int turn;              // from 1 on, each once; kNotTried
+    int turn = 0;          // from 1 on, each once; 0 = not tried
     uint64_t alsoFor = 0;  // formats that this one is tried for besides itself
 };
-constexpr FormatTurn kNotTried = {0};
 constexpr float kNotScored = 0;
 
 // Where every row has all elements: a multiple of `period`, with `offset` added.
@@ -39,13 +38,13 @@ enum LinearPrint {
 };
 
 struct LinearFormat {
-    uint64_t format;
-    uint64_t variants;                         // read by the same fragment decoder, alone or together with the format
-    const LVXIFragmentDecoder& (*fragment)();  // null: SelectDataBarFragmentDecoder knows
-    float scoreWeight;                         // when a zone is scored as each format, before anything is decoded
-    LinearPrint print;
-    FormatTurn runWidths;   // widths of one line: DecodeRunsByFormatTable
-    FormatTurn directScan;  // rows of the direct scan: DecodeOnedScanLinesAllFormats
+    uint64_t format = 0;
+    uint64_t variants = 0;  // read by the same fragment decoder, alone or together with the format
+    const LVXIFragmentDecoder& (*fragment)() = nullptr;  // null: SelectDataBarFragmentDecoder knows
+    float scoreWeight = 1;  // when a zone is scored as each format, before anything is decoded
+    LinearPrint print = LP_MODULES;
+    FormatTurn runWidths = {};   // widths of one line: DecodeRunsByFormatTable
+    FormatTurn directScan = {};  // rows of the direct scan: DecodeOnedScanLinesAllFormats
 
     EndPatternRows ends = {};
     int characterElements = -1;  // with the gap behind the character; -1 where they vary
@@ -55,37 +54,138 @@ struct LinearFormat {
     constexpr uint64_t TriedFor(const FormatTurn& search) const { return format | search.alsoFor; }
 };
 
-constexpr uint64_t kAscii39 = BF_CODE_39_EXTENDED, kForms39 = kAscii39 | BF_CODE_32;
-constexpr uint64_t kNumericTelepen = BF_TELEPEN_NUMERIC;
+constexpr uint64_t kForms39 = BF_CODE_39_EXTENDED | BF_CODE_32;
 
 // In the order in which a zone is scored. The first three have start and stop patterns that others hardly show: one of
 // them may end the scoring. EAN and UPC-A are scored as one and tried one by one. GS1 DataBar Expanded Stacked is
 // scored by the row before it.
 inline constexpr LinearFormat kLinearFormats[] = {
-    {BF_CODE_39, kForms39, GetCode39Fragment, 1.15f, LP_GAPS, {1, kAscii39}, {1, kForms39}, {7, 7, 5}, 10, 0, {10, 2}},
-    {BF_CODE_93, 0, GetCode93Fragment, 1.08f, LP_MODULES, {2}, {4}, {2, 2, 2}, 6, 9, {6, 0}},
-    {BF_CODE_128, 0, GetCode128Fragment, 1.08f, LP_MODULES, {3}, {3}, {3, 5, 3}, 6, 11, {6, 0}},
-    {BF_CODABAR, 0, GetCodabarFragment, 1.08f, LP_GAPS, {4}, {5}, {}, 8},
-    {BF_UPC_E, 0, GetEanUpcFragment, 1.02f, LP_MODULES, {5}, {6}, {1, 1, 1}, 4, 7, {33, 1}},
-    {kEanUpcAFormats, 0, GetEanUpcFragment, 1, LP_MODULES, kNotTried, kNotTried, {0, 0, 0}, 4, 7},  // scored as one
-    {BF_EAN_13, 0, GetEanUpcFragment, kNotScored, LP_MODULES, {6}, {2, BF_UPC_A}, {0, 0, 0}, 4, 7, {59, 1}},
-    {BF_EAN_8, 0, GetEanUpcFragment, kNotScored, LP_MODULES, {7}, {7}, {0, 0, 0}, 4, 7, {43, 1}},
-    {BF_UPC_A, 0, GetEanUpcFragment, kNotScored, LP_MODULES, kNotTried, kNotTried, {0, 0, 0}, 4, 7, {59, 1}},
-    {BF_ITF, 0, GetTwoOfFiveFragment, 1, LP_TWO_WIDTHS, {8}, {8}, {6, 6, 4}, 10},
-    {BF_INDUSTRIAL_25, 0, GetTwoOfFiveFragment, 1, LP_TWO_WIDTHS, {9}, {9}, {8, 8, 6}, 10},
-    {BF_GS1_DATABAR_LIMITED, 0, nullptr, 1, LP_MODULES, {12}, {13}, {}, 14},
-    {BF_MSI_CODE, 0, GetMsiFragment, 1, LP_MODULES, {13}, {10}, {9, 9, 7}, 8, 12},
-    {BF_GS1_DATABAR_OMNIDIRECTIONAL, 0, nullptr, 1, LP_MODULES, {10, BF_GS1_DATABAR_TRUNCATED}, kNotTried},
-    {BF_GS1_DATABAR_STACKED_OMNIDIRECTIONAL, 0, nullptr, 1, LP_MODULES, kNotTried, kNotTried},
-    {BF_GS1_DATABAR_EXPANDED, 0, nullptr, 1, LP_MODULES, {11}, kNotTried},
-    {BF_GS1_DATABAR_EXPANDED_STACKED, 0, nullptr, 1, LP_MODULES, kNotTried, kNotTried},
-    {BF_CODE_11, 0, GetCode11Fragment, 1, LP_GAPS, {14}, {11}, {10, 10, 8}, 6},
-    {BF_MATRIX_25, 0, GetTwoOfFiveFragment, 1, LP_GAPS, kNotTried, {12}, {11, 11, 9}, 6},
-    {BF_TELEPEN, kNumericTelepen, GetTelepenFragment, 1, LP_TWO_WIDTHS, kNotTried, {14, kNumericTelepen}, {13, 13, 10}},
-    {kAddOnFormats, 0, GetAddOnFragment, 1, LP_MODULES, kNotTried, kNotTried, {12, 12, 0}, 4},
+    {.format = BF_CODE_39,
+     .variants = kForms39,
+     .fragment = GetCode39Fragment,
+     .scoreWeight = 1.15f,
+     .print = LP_GAPS,
+     .runWidths = {.turn = 1, .alsoFor = BF_CODE_39_EXTENDED},
+     .directScan = {.turn = 1, .alsoFor = kForms39},
+     .ends = {.firstStart = 7, .lastStart = 7, .stop = 5},
+     .characterElements = 10,
+     .wholeRow = {.period = 10, .offset = 2}},
+    {.format = BF_CODE_93,
+     .fragment = GetCode93Fragment,
+     .scoreWeight = 1.08f,
+     .runWidths = {.turn = 2},
+     .directScan = {.turn = 4},
+     .ends = {.firstStart = 2, .lastStart = 2, .stop = 2},
+     .characterElements = 6,
+     .characterModules = 9,
+     .wholeRow = {.period = 6}},
+    {.format = BF_CODE_128,
+     .fragment = GetCode128Fragment,
+     .scoreWeight = 1.08f,
+     .runWidths = {.turn = 3},
+     .directScan = {.turn = 3},
+     .ends = {.firstStart = 3, .lastStart = 5, .stop = 3},
+     .characterElements = 6,
+     .characterModules = 11,
+     .wholeRow = {.period = 6}},
+    {.format = BF_CODABAR,
+     .fragment = GetCodabarFragment,
+     .scoreWeight = 1.08f,
+     .print = LP_GAPS,
+     .runWidths = {.turn = 4},
+     .directScan = {.turn = 5},
+     .characterElements = 8},
+    {.format = BF_UPC_E,
+     .fragment = GetEanUpcFragment,
+     .scoreWeight = 1.02f,
+     .runWidths = {.turn = 5},
+     .directScan = {.turn = 6},
+     .ends = {.firstStart = 1, .lastStart = 1, .stop = 1},
+     .characterElements = 4,
+     .characterModules = 7,
+     .wholeRow = {.period = 33, .offset = 1}},
+    {.format = kEanUpcAFormats,  // scored as one
+     .fragment = GetEanUpcFragment,
+     .ends = {.firstStart = 0, .lastStart = 0, .stop = 0},
+     .characterElements = 4,
+     .characterModules = 7},
+    {.format = BF_EAN_13,
+     .fragment = GetEanUpcFragment,
+     .scoreWeight = kNotScored,
+     .runWidths = {.turn = 6},
+     .directScan = {.turn = 2, .alsoFor = BF_UPC_A},
+     .ends = {.firstStart = 0, .lastStart = 0, .stop = 0},
+     .characterElements = 4,
+     .characterModules = 7,
+     .wholeRow = {.period = 59, .offset = 1}},
+    {.format = BF_EAN_8,
+     .fragment = GetEanUpcFragment,
+     .scoreWeight = kNotScored,
+     .runWidths = {.turn = 7},
+     .directScan = {.turn = 7},
+     .ends = {.firstStart = 0, .lastStart = 0, .stop = 0},
+     .characterElements = 4,
+     .characterModules = 7,
+     .wholeRow = {.period = 43, .offset = 1}},
+    {.format = BF_UPC_A,
+     .fragment = GetEanUpcFragment,
+     .scoreWeight = kNotScored,
+     .ends = {.firstStart = 0, .lastStart = 0, .stop = 0},
+     .characterElements = 4,
+     .characterModules = 7,
+     .wholeRow = {.period = 59, .offset = 1}},
+    {.format = BF_ITF,
+     .fragment = GetTwoOfFiveFragment,
+     .print = LP_TWO_WIDTHS,
+     .runWidths = {.turn = 8},
+     .directScan = {.turn = 8},
+     .ends = {.firstStart = 6, .lastStart = 6, .stop = 4},
+     .characterElements = 10},
+    {.format = BF_INDUSTRIAL_25,
+     .fragment = GetTwoOfFiveFragment,
+     .print = LP_TWO_WIDTHS,
+     .runWidths = {.turn = 9},
+     .directScan = {.turn = 9},
+     .ends = {.firstStart = 8, .lastStart = 8, .stop = 6},
+     .characterElements = 10},
+    {.format = BF_GS1_DATABAR_LIMITED, .runWidths = {.turn = 12}, .directScan = {.turn = 13}, .characterElements = 14},
+    {.format = BF_MSI_CODE,
+     .fragment = GetMsiFragment,
+     .runWidths = {.turn = 13},
+     .directScan = {.turn = 10},
+     .ends = {.firstStart = 9, .lastStart = 9, .stop = 7},
+     .characterElements = 8,
+     .characterModules = 12},
+    {.format = BF_GS1_DATABAR_OMNIDIRECTIONAL, .runWidths = {.turn = 10, .alsoFor = BF_GS1_DATABAR_TRUNCATED}},
+    {.format = BF_GS1_DATABAR_STACKED_OMNIDIRECTIONAL},
+    {.format = BF_GS1_DATABAR_EXPANDED, .runWidths = {.turn = 11}},
+    {.format = BF_GS1_DATABAR_EXPANDED_STACKED},
+    {.format = BF_CODE_11,
+     .fragment = GetCode11Fragment,
+     .print = LP_GAPS,
+     .runWidths = {.turn = 14},
+     .directScan = {.turn = 11},
+     .ends = {.firstStart = 10, .lastStart = 10, .stop = 8},
+     .characterElements = 6},
+    {.format = BF_MATRIX_25,
+     .fragment = GetTwoOfFiveFragment,
+     .print = LP_GAPS,
+     .directScan = {.turn = 12},
+     .ends = {.firstStart = 11, .lastStart = 11, .stop = 9},
+     .characterElements = 6},
+    {.format = BF_TELEPEN,
+     .variants = BF_TELEPEN_NUMERIC,
+     .fragment = GetTelepenFragment,
+     .print = LP_TWO_WIDTHS,
+     .directScan = {.turn = 14, .alsoFor = BF_TELEPEN_NUMERIC},
+     .ends = {.firstStart = 13, .lastStart = 13, .stop = 10}},
+    {.format = kAddOnFormats,
+     .fragment = GetAddOnFragment,
+     .ends = {.firstStart = 12, .lastStart = 12, .stop = 0},
+     .characterElements = 4},
 };
 
-inline constexpr LinearFormat kNoLinearFormat = {0, 0, nullptr, kNotScored, LP_MODULES, kNotTried, kNotTried};
+inline constexpr LinearFormat kNoLinearFormat = {.scoreWeight = kNotScored};
 
 static_assert(
     [] {

@@ -165,7 +165,7 @@ bool EndTogether(SideLine& a, SideLine& b, int tolerance, int innermost) {
 }
 
 // As `AlignSideEnds`, for pixel rows: a side without runs ends at the window.
-SideAlignment AlignRowEnds(SideLine& a, SideLine& b, int tolerance, bool*) {
+SideAlignment AlignRowEnds(SideLine& a, SideLine& b, int tolerance) {
     const auto extentOf = [](const SideLine& side) { return side.last < 0 ? 0 : side.GetEnd() + 1; };
     if (std::abs(extentOf(a) - extentOf(b)) <= tolerance) return SideAlignment::kAligned;
     if (a.last < 0 || b.last < 0) {
@@ -177,14 +177,16 @@ SideAlignment AlignRowEnds(SideLine& a, SideLine& b, int tolerance, bool*) {
 
 // What differs between pixel rows and lines that lean.
 struct RowPairRules {
-    SideAlignment (*align)(SideLine& a, SideLine& b, int tolerance, bool* isShifted);
+    SideAlignment (*align)(SideLine& a, SideLine& b, int tolerance);
     float narrowShare;     // of all widths: there lies a narrow one
     int leastNarrowWidth;  // pixels; thinner ones don't tell which runs are too wide
     int lastAtWideBar;     // the run that ends a side, counted from a bar that is too wide
     int fewRuns;           // so many on a side may be less alike
 };
-constexpr RowPairRules kPixelRowRules{AlignRowEnds, 0.2f, 5, -2, 4};
-constexpr RowPairRules kProbeLineRules{AlignSideEnds, 0.4f, 0, 0, 6};
+constexpr RowPairRules kPixelRowRules{
+    .align = AlignRowEnds, .narrowShare = 0.2f, .leastNarrowWidth = 5, .lastAtWideBar = -2, .fewRuns = 4};
+constexpr RowPairRules kProbeLineRules{
+    .align = AlignSideEnds, .narrowShare = 0.4f, .leastNarrowWidth = 0, .lastAtWideBar = 0, .fewRuns = 6};
 
 using RowEnds = std::array<std::array<OVPoint_<int>, 2>, 2>;  // by row; left, right
 using RowSides = std::array<std::array<SideLine, 2>, 2>;
@@ -250,10 +252,17 @@ private:
 
     // True when both rows reach equally far on both sides, with the same number of runs.
     bool AlignSides(bool& isRealigned) {
+        constexpr int kManyMore = 5;
         const int tolerance = std::max(mPair.quietLimit >> 2, 2);
         bool areMatched = true;
         for (int side : {0, 1}) {
-            const SideAlignment alignment = mRules.align(mSides[0][side], mSides[1][side], tolerance, &isRealigned);
+            SideLine &a = mSides[0][side], &b = mSides[1][side];
+            const auto countUnshared = [&] { return std::abs(a.last - b.last); };
+            const int before = countUnshared();
+            const SideAlignment alignment = mRules.align(a, b, tolerance);
+            if (alignment == SideAlignment::kRealigned && std::abs(countUnshared() - before) >= kManyMore) {
+                isRealigned = true;
+            }
             mIsAligned[side] = alignment == SideAlignment::kAligned || alignment == SideAlignment::kRealigned;
             areMatched = areMatched && (alignment == SideAlignment::kAligned || alignment == SideAlignment::kNone);
         }
@@ -330,17 +339,13 @@ void SideLine::EndBeforeWideRun(int widest) {
     if (last >= 0 && runs[last].colour == kPaper) --last;
 }
 
-SideAlignment AlignSideEnds(SideLine& a, SideLine& b, int tolerance, bool* isShifted) {
-    constexpr int kMuchDifferent = 5;
+SideAlignment AlignSideEnds(SideLine& a, SideLine& b, int tolerance) {
     if (a.last < 0 || b.last < 0) {
         a.last = b.last = -1;
         return SideAlignment::kNone;
     }
     if (std::abs(a.GetEnd() - b.GetEnd()) <= tolerance) return SideAlignment::kAligned;
-    const int before = std::abs(a.last - b.last);
-    if (!EndTogether(a, b, tolerance, 0)) return SideAlignment::kApart;
-    if (isShifted && std::abs(std::abs(a.last - b.last) - before) >= kMuchDifferent) *isShifted = true;
-    return SideAlignment::kRealigned;
+    return EndTogether(a, b, tolerance, 0) ? SideAlignment::kRealigned : SideAlignment::kApart;
 }
 
 RowPairFindings BuildZoneFromRows(const OVMatrix& binary, const RowPair& pair, PixelRows& place) {

@@ -20,10 +20,10 @@ struct RowPair {
 
 // What the rows tell about the zone.
 struct RowPairFindings {
-    bool isRefused = false;  // no barcode at all
-    bool isMatched = false;  // both rows show the same runs: the lists and ends are filled, if the code is whole
-    bool isRealigned = false;
-    float confidence = 0;  // 0 to 1
+    bool isRefused = false;    // no barcode at all
+    bool isMatched = false;    // both rows show the same runs: the lists and ends are filled, if the code is whole
+    bool isRealigned = false;  // on one side, a row lost many more runs than the other one
+    float confidence = 0;      // 0 to 1
     std::vector<std::vector<int>> runLists;
     std::vector<std::array<OVPoint_<int>, 2>> ends;  // of the measured rows
 };
@@ -54,8 +54,7 @@ struct SideLine {
 };
 
 enum class SideAlignment { kNone, kAligned, kRealigned, kApart };
-// Ends both lines of a side at the same distance, if two of their runs do. `isShifted` (may be null) is set when the
-// number of runs then differs much more, or less, than before.
-SideAlignment AlignSideEnds(SideLine& a, SideLine& b, int tolerance, bool* isShifted);
+// Ends both lines of a side at the same distance, if two of their runs do.
+SideAlignment AlignSideEnds(SideLine& a, SideLine& b, int tolerance);
 
 }  // namespace orvane::lvx

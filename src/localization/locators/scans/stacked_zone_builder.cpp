@@ -138,7 +138,7 @@ private:
         }
         SideLine &a = lines[0], &b = lines[1];
         if (a.last <= 0 || b.last <= 0) return {};
-        const SideAlignment alignment = AlignSideEnds(a, b, tolerance, nullptr);
+        const SideAlignment alignment = AlignSideEnds(a, b, tolerance);
         if (alignment == SideAlignment::kApart || std::min(a.last, b.last) <= 0) return {};
 
         RayPair pair;

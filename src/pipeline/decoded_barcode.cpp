@@ -10,6 +10,7 @@
 #include "pipeline/result_clarity.h"
 #include "platform/base/mathutils.h"
 #include "platform/imaging/ov_transform.h"
+#include "settings/task_setting.h"
 
 namespace orvane::lvx {
 namespace {
@@ -82,6 +83,10 @@ std::string MakeText(const matrixcore::Result& result) {
 }
 
 }  // namespace
+
+int GetTrustedConfidence(const LVX_BarcodeReaderTaskSetting& task, uint64_t format) {
+    return std::max(kLeastTrustedConfidence, task.FindFormatSpecification(format)->GetMinResultConfidence());
+}
 
 CBarcodeDetails* BarcodeResultPayload::SelectDetails() {
     details = nullptr;

@@ -23,7 +23,6 @@ namespace orvane::lvx {
 namespace {
 
 constexpr int kTolerance = 5;  // pixels between the corners of repeated zones
-constexpr int kLeastConfidence = 15;
 constexpr uint32_t kLinearAndDataBar = BFG_LINEAR | BFG_DATABAR;
 
 OVRef<OVRegionImageInfo> GetRegionImage(const LVX_CodeAreaDecoder& decoder) {
@@ -31,10 +30,6 @@ OVRef<OVRegionImageInfo> GetRegionImage(const LVX_CodeAreaDecoder& decoder) {
 }
 
 }  // namespace
-
-int GetTrustedConfidence(const LVX_CodeAreaDecoder& decoder, uint64_t format) {
-    return std::max(kLeastConfidence, decoder.taskSetting->FindFormatSpecification(format)->GetMinResultConfidence());
-}
 
 const DecodeBarcodeObject* GetLinkedBarcode(const LocalizedBarcodeObject& object) {
     return dynamic_cast<const DecodeBarcodeObject*>(object.GetLinkedObject().get());
@@ -136,11 +131,12 @@ private:
         if (mReadsAddOns && (format & kEanUpcFormats)) return Relation::kNone;
         const bool isExact =
             std::find(std::begin(kExactFormats), std::end(kExactFormats), format) != std::end(kExactFormats);
-        if (isExact || (format & BF_PHARMACODE) || barcode->GetConfidence() <= kLeastConfidence ||
+        if (isExact || (format & BF_PHARMACODE) || barcode->GetConfidence() <= kLeastTrustedConfidence ||
             mObject.decodedRegionId == const_cast<DecodeBarcodeObject*>(barcode)->GetRegionHashId()) {
             return Relation::kSamePlace;
         }
-        if (barcode->GetArea() < kLeastArea || barcode->GetConfidence() < GetTrustedConfidence(mDecoder, format)) {
+        if (barcode->GetArea() < kLeastArea ||
+            barcode->GetConfidence() < GetTrustedConfidence(*mDecoder.taskSetting, format)) {
             return Relation::kNone;
         }
         return Covers(other, *barcode) ? Relation::kCovered : Relation::kNone;
@@ -221,8 +217,8 @@ private:
                 break;
             }
             const DecodeBarcodeObject* barcode = GetLinkedBarcode(*other);
-            const bool isRead =
-                barcode && barcode->GetConfidence() >= GetTrustedConfidence(mDecoder, barcode->payload.format);
+            const bool isRead = barcode && barcode->GetConfidence() >=
+                                               GetTrustedConfidence(*mDecoder.taskSetting, barcode->payload.format);
             if (isRead || !other->formats.HasAnyFormat(BFG_LINEAR)) continue;
             if (sharedEdges == 2) sharesBothEdges = other;
             if (sharedEdges == 1) sharesOneEdge = other;

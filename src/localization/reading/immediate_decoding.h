@@ -22,8 +22,6 @@ void DecodeLocatedBarcode(LVX_CodeAreaDecoder& decoder, OVRef<LocalizedBarcodeOb
 std::vector<OVRef<LocalizedBarcodeObject>> GetLocatedBarcodes(const LVX_CodeAreaDecoder& decoder, const char* roi,
                                                               const char* task, const char* unit);
 const DecodeBarcodeObject* GetLinkedBarcode(const LocalizedBarcodeObject& object);  // null for a zone that wasn't read
-// From here on a reading of the format is final.
-int GetTrustedConfidence(const LVX_CodeAreaDecoder& decoder, uint64_t format);
 
 // False when a barcode that was read already covers the area.
 bool IsOutsidePublishedBarcodes(const LVX_CodeAreaDecoder& decoder, const LVX_CodeArea& area);

@@ -9,6 +9,7 @@
 #include "main/lvx_main/entry/pharmacode_attempt.h"
 #include "main/lvx_main/entry/quad_overlap.h"
 #include "main/lvx_main/entry/result_validation.h"
+#include "pipeline/decoded_barcode.h"
 #include "pipeline/function_log.h"
 #include "pipeline/localization_section_records.h"
 #include "pipeline/region_comparison.h"
@@ -17,8 +18,6 @@
 
 namespace orvane::lvx {
 namespace {
-
-constexpr int kLeastConfidence = 15;
 
 // Formats that a zone of another code may hold as well.
 constexpr uint64_t kFormatsBesideOthers = BF_PHARMACODE | BF_TWO_DIGIT_ADD_ON;
@@ -126,9 +125,7 @@ bool BarcodeDecodeSectionProcesser::NeedDecodeZone(OVRef<SourceImagePhaseCache> 
         const auto* barcode = dynamic_cast<const DecodeBarcodeObject*>(region.get());
         if (!barcode) continue;
         const uint64_t format = barcode->payload.format;
-        const int threshold =
-            std::max(kLeastConfidence, task.FindFormatSpecification(format)->GetMinResultConfidence());
-        if (barcode->GetConfidence() <= threshold || (format & kFormatsBesideOthers) ||
+        if (barcode->GetConfidence() <= GetTrustedConfidence(task, format) || (format & kFormatsBesideOthers) ||
             (wantsAddOns && (format & kEanUpcFormats)) ||
             GetQuadIn(regionImage.get(), *barcode).CalcPointPositionRelation(centre, 1) != QPR_INSIDE) {
             continue;

@@ -74,7 +74,8 @@ private:
 
     bool IsRead(const LocalizedBarcodeObject& zone) const {
         const DecodeBarcodeObject* barcode = GetLinkedBarcode(zone);
-        return barcode && barcode->GetConfidence() >= GetTrustedConfidence(mDecoder, barcode->payload.format);
+        return barcode &&
+               barcode->GetConfidence() >= GetTrustedConfidence(*mDecoder.taskSetting, barcode->payload.format);
     }
 
     bool RepeatsHandledZone(size_t index) const {

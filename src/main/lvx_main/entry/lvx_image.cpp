@@ -77,9 +77,8 @@ OVRef<SectionResultUnitBase> MakeUnit(int regionType, const std::string& hashId,
 
 // An add-on is part of another barcode, and goes when it stands alone.
 bool CountsAsResult(const OVRef<OVRegionObject>& region) {
-    constexpr int kLeastConfidence = 15;
     const auto* barcode = dynamic_cast<const DecodeBarcodeObject*>(region.get());
-    return barcode && barcode->GetConfidence() >= kLeastConfidence && !(barcode->payload.format & kAddOnFormats);
+    return barcode && barcode->GetConfidence() >= kLeastTrustedConfidence && !(barcode->payload.format & kAddOnFormats);
 }
 
 }  // namespace

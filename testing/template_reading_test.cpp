@@ -34,6 +34,11 @@ TEST(ProgramTemplates, ReadWhatTheyPromise) {
         thorough(host::kDefaultTemplate, "Thorough");
     for (const Case& c : std::vector<Case>{
              {"plain code", draw({"20", "parcel 12", {}}).image, "parcel 12", "parcel 12", "parcel 12"},
+             {"long Code 93 upside down, with little paper",
+              MakePicture(DrawSymbol({"25", "3PZHKG2YRYU3APU3E", {}}),
+                          {.degrees = 180, .dark = 0, .light = 255, .marginModules = 2}, random)
+                  .image,
+              "3PZHKG2YRYU3APU3E", "3PZHKG2YRYU3APU3E", "3PZHKG2YRYU3APU3E"},
              {"Code 39 in a table", DrawTableCell({"8", "BOX 7", {}}, random), "BOX 7", "BOX 7", "BOX 7"},
              {"light on a dark ground", 255 - draw({"58", "sign in", {}}).image, "sign in", "sign in", "sign in"},
              {"UPC-E with the bars of a Code 128 but for one", draw({"37", "525841", {"--guarddescent=0"}}).image,

@@ -340,13 +340,7 @@ TEST(MatrixReading, DataMatrixOfTheOldLevels) {
     PageReader reader(MakeSettings("EnableDataMatrixECC000-140", 1));
     for (const uint32_t level : {1, 2, 3, 4, 5}) {
         const std::string text = LettersOf(8, random);
-        const auto bits = OldDataMatrixEncoder(level, text).Draw();
-        DrawnSymbol symbol{cv::Mat(int(bits->height), int(bits->width), CV_8U, cv::Scalar(255)), {}};
-        for (int y = 0; y < symbol.modules.rows; ++y) {
-            for (int x = 0; x < symbol.modules.cols; ++x) {
-                if (bits->get(x, y)) symbol.modules.at<uint8_t>(y, x) = 0;
-            }
-        }
+        const DrawnSymbol symbol = ToSymbol(*OldDataMatrixEncoder(level, text).Draw());
         const Look look{.modulePixels = 5, .degrees = PickAngle(random), .noiseSigma = 2};
         EXPECT_EQ(ReadOnly(reader, MakePicture(symbol, look, random).image), text)
             << "level " << level << " at " << look.degrees;

@@ -20,6 +20,16 @@ inline OVRef<matrixcore::BitMatrix> ToBitMatrix(const DrawnSymbol& symbol) {
     return bits;
 }
 
+inline DrawnSymbol ToSymbol(const matrixcore::BitMatrix& bits) {
+    DrawnSymbol symbol{cv::Mat(int(bits.height), int(bits.width), CV_8U, cv::Scalar(255)), {}};
+    for (int y = 0; y < symbol.modules.rows; ++y) {
+        for (int x = 0; x < symbol.modules.cols; ++x) {
+            if (bits.get(x, y)) symbol.modules.at<uint8_t>(y, x) = 0;
+        }
+    }
+    return symbol;
+}
+
 inline bool IsSameMatrix(const matrixcore::BitMatrix& a, const matrixcore::BitMatrix& b) {
     if (a.width != b.width || a.height != b.height) return false;
     for (size_t i = 0; i < a.bits->size(); ++i) {

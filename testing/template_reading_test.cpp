@@ -4,6 +4,8 @@
 
 #include "platform/host/default_template.h"
 #include "testing/bent_picture.h"
+#include "testing/module_matrix.h"
+#include "testing/old_datamatrix.h"
 #include "testing/page_reader.h"
 
 namespace orvane::testing {
@@ -25,6 +27,7 @@ TEST(ProgramTemplates, ReadWhatTheyPromise) {
     const Look look{.modulePixels = 8};
     const auto draw = [&](const SymbolRequest& request) { return MakePicture(DrawSymbol(request, 30), look, random); };
     const SymbolPicture wrinkled = BendPicture(draw({"58", "wrinkled label 7919", {"--vers=3"}}), {16, 16});
+    const OldDataMatrixEncoder oldDataMatrix(matrixcore::datamatrix::ECC_050, "VINTAGE");
     struct Case {
         const char* name;
         cv::Mat picture;
@@ -34,6 +37,11 @@ TEST(ProgramTemplates, ReadWhatTheyPromise) {
         thorough(host::kDefaultTemplate, "Thorough");
     for (const Case& c : std::vector<Case>{
              {"plain code", draw({"20", "parcel 12", {}}).image, "parcel 12", "parcel 12", "parcel 12"},
+             {"long Code 93 upside down, with little paper",
+              MakePicture(DrawSymbol({"25", "3PZHKG2YRYU3APU3E", {}}),
+                          {.degrees = 180, .dark = 0, .light = 255, .marginModules = 2}, random)
+                  .image,
+              "3PZHKG2YRYU3APU3E", "3PZHKG2YRYU3APU3E", "3PZHKG2YRYU3APU3E"},
              {"Code 39 in a table", DrawTableCell({"8", "BOX 7", {}}, random), "BOX 7", "BOX 7", "BOX 7"},
              {"light on a dark ground", 255 - draw({"58", "sign in", {}}).image, "sign in", "sign in", "sign in"},
              {"UPC-E with the bars of a Code 128 but for one", draw({"37", "525841", {"--guarddescent=0"}}).image,
@@ -45,6 +53,8 @@ TEST(ProgramTemplates, ReadWhatTheyPromise) {
              {"two digits, as stripes give them", draw({"3", "42", {}}).image, "", "", ""},
              {"Codabar of one digit", draw({"18", "A1B", {}}).image, "", "", ""},
              {"DataMatrix of 8 x 48 modules", draw({"71", "long", {"--vers=31"}}).image, "", "long", ""},
+             {"DataMatrix of ECC 050", MakePicture(ToSymbol(*oldDataMatrix.Draw()), look, random).image, "", "VINTAGE",
+              ""},
              {"wrinkled code", wrinkled.image, "", "", "wrinkled label 7919"},
          }) {
         const auto read = [&c](PageReader& reader) {

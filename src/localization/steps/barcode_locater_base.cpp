@@ -49,7 +49,7 @@ void CheckQrOrMicroQr(LVX_CodeArea& area, int scoreThreshold) {
     }
     if (!hasPattern) return area.formats.RemoveFormats(kAnyQr);
 
-    if (IsTooLargeForMicroQR(area, MeasureLargestFinderPattern(area, 0))) {
+    if (IsNoMicroQR(area, MeasureLargestFinderPattern(area, 0))) {
         return area.formats.RemoveFormats(BFG_MICRO_QR);
     }
     area.formats.RemoveFormats(BFG_QR);

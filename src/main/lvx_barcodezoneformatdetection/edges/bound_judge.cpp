@@ -78,21 +78,21 @@ bool IsPlausibleDataMatrix(LVX_CodeArea& area, const OVQuadEdges& foundEdges) {
                        [](const EdgeStatusRecord& edge) { return edge.status == DMES_ALTERNATING; });
 }
 
-int CountFinderPatterns(const LVX_CodeArea& area) {
-    return static_cast<int>(std::ranges::count_if(area.finderPatterns, [](auto& finder) { return finder.score >= 1; }));
+bool HasAllFinderPatterns(const LVX_CodeArea& area) {
+    return std::ranges::count_if(area.finderPatterns, [](auto& finder) { return finder.score >= 1; }) >= 3;
 }
 
 void JudgeQRGroups(LVX_CodeArea& area) {
     constexpr float kSmallestRatio = 0.6f, kSmallestMicroQR = 1.14f;
     constexpr float kSmallestRatioOfSureCode = 0.45f;  // seen at a steep angle, or from a fax machine
-    const bool isSure = CountFinderPatterns(area) >= 3;
+    const bool isSure = HasAllFinderPatterns(area);
     const auto [shorter, longer] = std::minmax({MeanLength(area.GetEdges(), 0), MeanLength(area.GetEdges(), 1)});
     if (shorter / longer < (isSure ? kSmallestRatioOfSureCode : kSmallestRatio)) {
         area.formats.RemoveFormats(BFG_QR | BFG_MICRO_QR);
         return;
     }
     const FinderPatternSize finder = MeasureLargestFinderPattern(area, 1);
-    if (IsTooLargeForMicroQR(area, finder)) {
+    if (IsNoMicroQR(area, finder)) {
         area.formats.RemoveFormats(BFG_MICRO_QR);
         return;
     }
@@ -230,8 +230,10 @@ FinderPatternSize MeasureLargestFinderPattern(const LVX_CodeArea& area, int leas
     return {std::max(width, height) + 1, std::min(width, height) + 1};
 }
 
-bool IsTooLargeForMicroQR(const LVX_CodeArea& area, const FinderPatternSize& finder) {
+bool IsNoMicroQR(const LVX_CodeArea& area, const FinderPatternSize& finder) {
     constexpr float kSmallestQR = 2.72f;  // 17 and 21 modules to the 7 of a pattern lie on either side
+    // Seen from the side, the nearest finder pattern of a QR code may be as large as that of a Micro QR code.
+    if (HasAllFinderPatterns(area)) return true;
     const auto [shorter, longer] = std::minmax({MeanLength(area.GetEdges(), 0), MeanLength(area.GetEdges(), 1)});
     return kSmallestQR * finder.longer <= longer || kSmallestQR * finder.shorter <= shorter;
 }

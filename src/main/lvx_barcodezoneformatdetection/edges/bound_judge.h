@@ -18,11 +18,12 @@ struct DataBarClearance {
 };
 DataBarClearance MeasureDataBarEdgeClearance(const LVX_CodeArea& area);
 
-// A finder pattern takes 7 modules of at most 17 in a Micro QR code, of at least 21 in a QR code.
+// The only finder pattern of a Micro QR code takes 7 modules of at most 17, each of the three of a QR code 7 of at
+// least 21.
 struct FinderPatternSize {
     float longer, shorter;  // pixels; -1 without a pattern
 };
 FinderPatternSize MeasureLargestFinderPattern(const LVX_CodeArea& area, int leastScore);
-bool IsTooLargeForMicroQR(const LVX_CodeArea& area, const FinderPatternSize& finder);
+bool IsNoMicroQR(const LVX_CodeArea& area, const FinderPatternSize& finder);
 
 }  // namespace orvane::lvx

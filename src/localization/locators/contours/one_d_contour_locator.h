@@ -47,7 +47,7 @@ private:
     bool MakeZone(const Row& row, BarBlockGroup& group, std::vector<OVRef<LVX_CodeArea>>& areas) const;
     BarBlockGroup RegroupBars(const std::vector<int>& blocks) const;
     std::vector<OVRef<LVX_CodeArea>> Split(const std::vector<GroupMember>& row, float gap, FewestBars fewest) const;
-    static bool LeadsToAddOn(const std::vector<White>& gaps, size_t gap, size_t barCount);
+    bool LeadsToAddOn(const std::vector<GroupMember>& row, const std::vector<White>& gaps, size_t gap) const;
     std::vector<White> MeasureWhites(const std::vector<GroupMember>& row) const;
     float MeasureNarrowBars(const std::vector<GroupMember>& row) const;
     bool FitCrossLines(const Row& row, const std::vector<GroupMember>& members, OV_LineSegmentEnhanced& one,

@@ -33,6 +33,8 @@ std::array<RealPoint, 4> CornersWithoutSpecks(const LeastBox& box, ContourPoints
     return CornersAround(narrowed, box.length / 2, (high - low) / 2);
 }
 
+int LongerSide(const TracedBorder& border) { return std::max(border.right - border.left, border.bottom - border.top); }
+
 int RoundSide(double pixels) { return std::max(1, static_cast<int>(std::lround(pixels))); }
 
 CodeConnBlock BlockOf(const ContourMeasure& measure, const std::array<RealPoint, 4>& corners) {
@@ -114,15 +116,21 @@ std::optional<CodeConnBlock> FindJaggedBar(const ContourScene& scene, const Cont
 void AppendLightBars(const ContourScene& scene, std::vector<CodeConnBlock>& blocks) {
     constexpr int kLeastBars = 6;
     std::vector<int32_t> holesOf(scene.borders.size(), 0);
+    std::vector<bool> isCell(scene.borders.size(), false);  // of a table: a hole with print of its own
     for (const TracedBorder& border : scene.borders) {
-        if (border.IsHole() && border.parent >= 0) ++holesOf[border.parent];
+        if (border.parent < 0) continue;
+        if (border.IsHole()) {
+            ++holesOf[border.parent];
+        } else if (LongerSide(border) >= kLeastLongBar) {
+            isCell[border.parent] = true;
+        }
     }
     // Holes follow their outline, but those of several blobs mix.
     std::vector<std::pair<int32_t, Bar>> barsByOutline;
     for (int32_t i = 0; i < static_cast<int32_t>(scene.borders.size()); ++i) {
         const TracedBorder& border = scene.borders[i];
-        if (!border.IsHole() || border.parent < 0 || holesOf[border.parent] < kLeastBars) continue;
-        if (std::max(border.right - border.left, border.bottom - border.top) < kLeastLongBar / 2) continue;
+        if (!border.IsHole() || border.parent < 0 || holesOf[border.parent] < kLeastBars || isCell[i]) continue;
+        if (LongerSide(border) < kLeastLongBar / 2) continue;
         const std::optional<Bar> bar = FindBar(scene, MeasureContour(scene, i));
         if (!bar || bar->measure.length < std::max(kLeastLongBar, 3 * bar->measure.MeanWidth())) continue;
         barsByOutline.emplace_back(border.parent, *bar);

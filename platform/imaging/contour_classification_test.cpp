@@ -293,6 +293,23 @@ TEST(ClassifyContours, LightBarsOfAFramedCode) {
     }
 }
 
+TEST(ClassifyContours, CellsOfATableAreNoLightBars) {
+    constexpr int kRows = 7, kMargin = 10, kModulePixels = 3;
+    const cv::Mat code = testing::DrawSymbol({"3", "0123456789", {}}, 12).modules;
+    const cv::Size cell(code.cols + 2 * kMargin, code.rows + kMargin);
+    cv::Mat table(kRows * cell.height + 2 * kMargin, cell.width + 2 * kMargin, CV_8U, cv::Scalar(255));
+    for (int row = 0; row < kRows; ++row) {
+        const cv::Point corner(kMargin, kMargin + row * cell.height);
+        cv::rectangle(table, corner, corner + cv::Point(cell), 0);
+        code.copyTo(table(cv::Rect(corner + cv::Point(kMargin, kMargin / 2), code.size())));
+    }
+    cv::resize(table, table, {}, kModulePixels, kModulePixels, cv::INTER_NEAREST);
+    OVContourImg contours(testing::Binarize(table), INT_MAX, nullptr, 1);
+    contours.ClassifyContours();
+    EXPECT_GE(contours.linearPdf417Blocks.size(), size_t(kRows));
+    EXPECT_EQ(Count(contours.linearPdf417Blocks, [](const CodeConnBlock& b) { return b.kindFlag == 0; }), 0);
+}
+
 TEST(ClassifyContours, ColumnsOfStackedCodes) {
     struct Case {
         const char* name;

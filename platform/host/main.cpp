@@ -1,8 +1,10 @@
+#include <cerrno>
 #include <cstring>
 #include <fstream>
 #include <iostream>
 #include <iterator>
 #include <sstream>
+#include <system_error>
 
 #include "platform/base/errorcodes.h"
 #include "platform/host/default_template.h"
@@ -24,6 +26,12 @@ struct Arguments {
     bool isJson = false, isHelp = false;
     std::vector<std::string> files;
 };
+
+// Nobody is served by reading on when the results are lost.
+void Print(const std::string& text) {
+    std::cout << text << std::flush;
+    if (!std::cout) throw std::system_error(errno, std::generic_category(), "standard output");
+}
 
 void Complain(const std::string& subject, const std::string& message) {
     std::istringstream lines(message);
@@ -93,8 +101,7 @@ bool ReadFile(host::ReaderSession& session, const std::string& file, bool isJson
         const int page = pageIndex + 1;
         for (int i = 0; i < result.GetItemsCount(); ++i) {
             const lvx::CBarcodeResultItem& item = *result.GetItem(i);
-            std::cout << (isJson ? host::MakeJsonLine(file, page, item) : host::MakePlainLine(file, page, item))
-                      << std::endl;
+            Print((isJson ? host::MakeJsonLine(file, page, item) : host::MakePlainLine(file, page, item)) + '\n');
         }
         found += result.GetItemsCount();
         if (result.GetResultBaseCode() != EC_OK) {
@@ -110,7 +117,7 @@ int Run(int count, char** values) {
     Arguments arguments;
     if (!ReadArguments(count, values, arguments)) return kError;
     if (arguments.isHelp) {
-        std::cout << kUsage;
+        Print(kUsage);
         return kFound;
     }
     host::ModuleExports exports{};

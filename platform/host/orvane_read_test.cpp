@@ -135,6 +135,21 @@ TEST(OrvaneRead, WhateverACodeHoldsStaysOneLine) {
     EXPECT_EQ(Read({file.path()}).output, std::string(file.path()) + "\t1\tQR_CODE\ta\\x09b\\x0ac\\\\d\n");
 }
 
+TEST(OrvaneRead, LostOutputIsAnError) {
+    const TemporaryFile file(MakePng(DrawPicture()));
+    const std::string program = (GetProgramFolder() / "orvane-read").string();
+    for (const std::string output : {">/dev/full", ">&-"}) {
+        for (const std::string option : {"--", "--json", "--help"}) {
+            SCOPED_TRACE(option + " " + output);
+            const ProgramOutput run =
+                testing::RunProgram("sh", {"-c", "exec \"$0\" \"$@\" " + output, program, option, file.path()});
+            EXPECT_EQ(run.exitCode, 2);
+            EXPECT_EQ(SplitLines(run.messages).size(), 1u) << run.messages;
+            EXPECT_NE(run.messages.find("standard output"), std::string::npos) << run.messages;
+        }
+    }
+}
+
 TEST(OrvaneRead, AFileWithoutItsEndShowsWhatCameAndTellsIt) {
     constexpr double kNoise = 6;  // each row takes as many bytes
     std::mt19937 random(1);

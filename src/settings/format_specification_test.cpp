@@ -61,6 +61,8 @@ TEST(FormatSpecification, RefusedValuesLeaveTheOldOnes) {
          {R"({"MinResultConfidence": 101})", R"({"MinResultConfidence": "30"})", R"({"MirrorMode": "MM_UPSIDE_DOWN"})",
           R"({"BarcodeFormatIds": ["BF_NOTHING"]})",
           R"({"BarcodeAngleRangeArray": [{"MinValue": 0, "MaxValue": 361}]})", R"({"BarcodeAngleRangeArray": {}})",
+          R"({"BarcodeAngleRangeArray": [{"MinValue": 50, "MaxValue": 5}]})",
+          R"({"BarcodeWidthRangeArray": [{"MinValue": 50, "MaxValue": 5}]})",
           R"({"DataMatrixSizeOptions": ["DMS_SQUARE_9_9"]})", R"({"ExpectedBarcodesCount": 0})"}) {
         LVX_BarcodeFormatSpecification specification;
         const int code = specification.ReadJson(Parse(text));

@@ -2,6 +2,8 @@
 
 #include <json/json.h>
 
+#include "platform/base/errorcodes.h"
+
 namespace orvane {
 namespace {
 
@@ -20,6 +22,13 @@ void OV_RangeSetting::UpdateJsonValue(bool) {
 void OV_RangeSetting::BindSetter() {
     BindIntSetter({{kMinimumKey, [this](int value) { return SetMinValue(value); }},
                    {kMaximumKey, [this](int value) { return SetMaxValue(value); }}});
+}
+
+int OV_RangeSetting::CheckMembers() {
+    if (mMinimum <= mMaximum) return EC_OK;
+    return HandleError(
+        kMinimumKey, EC_VALUE_INVALID,
+        std::to_string(mMinimum) + " is above the \"" + kMaximumKey + "\" " + std::to_string(mMaximum) + ".");
 }
 
 int OV_RangeSetting::SetMinValue(int value) { return CommonIntSetter(mMinimum, value, mBounds, kMinimumKey); }

@@ -261,6 +261,18 @@ TEST(OrvaneRead, SettingsDecideWhatIsRead) {
     }
 }
 
+TEST(OrvaneRead, WhatIsUnknownIsNamedBesideTheFailure) {
+    const TemporaryFile settings(R"({
+        "LumoraTemplates": [{"Name": "own", "TargetROIDefs": ["page"]}],
+        "TargetROIDefOptions": [{"Name": "page", "Tasks": ["read"]}],
+        "BarcodeReaderTaskSettingsOptions": [{"Name": "read"}]})");
+    for (const std::string name : {"own", "other"}) {
+        const ProgramOutput run = Read({"--settings", settings.path(), "--template", name, "a.png"});
+        EXPECT_EQ(run.exitCode, 2) << name;
+        EXPECT_NE(run.messages.find("BarcodeReaderTaskSettingsOptions: "), std::string::npos) << run.messages;
+    }
+}
+
 TEST(OrvaneRead, ArgumentsAreChecked) {
     const std::vector<std::vector<std::string>> refused{
         {}, {"--jsno", "a.png"}, {"a.png", "--settings"}, {"--settings", "/missing.json", "a.png"}};

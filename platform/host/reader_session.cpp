@@ -82,6 +82,29 @@ int ReaderSession::AttachTask(const std::string& targetDefName, OVTargetTaskSett
     return object->InitTaskSetting(setting, targetDefName, task.GetTaskName());
 }
 
+// What goes wrong is kept by the parameter, beside what it has to tell itself.
+int ReaderSession::OpenTemplate(const std::string& name) {
+    int code = OVDependencyGraphImp::CreateRegionDependencyGraph(mParameter.get(), name, mGraph);
+    if (code != EC_OK) return mParameter->HandleError(name, code, "");
+    char text[1] = "";  // the parameter tells it as well
+    code = mExports.LVX_CreateParameters(mParameter.get(), name.c_str(), text, sizeof(text));
+    if (IsSettingFailure(code)) return code;
+
+    mGraph->SetDataManagerPool(&mPool);
+    mGraph->SetResultItemCreator(mExports.LVX_CreateBarcodeResultItem);
+    for (const auto& [targetDefName, node] : mGraph->GetTargetDefNodesMap()) {
+        for (const auto& [taskName, task] : node->GetTargetDefSetting()->GetTaskMap()) {
+            const int attached = AttachTask(targetDefName, *task);
+            if (attached != EC_OK) return mParameter->HandleError(taskName, attached, "");
+        }
+        if (OVReferenceFilter* filter = node->GetReferenceFilter()) {
+            mExports.LVX_CreateTargetRoiDefConditionFilter(filter);
+        }
+    }
+    const int prepared = mGraph->PrepareTasks(-1);
+    return prepared == EC_OK ? code : prepared;
+}
+
 int ReaderSession::Open(const std::string& settings, const std::string& templateName, std::string& message) {
     KeepFreedMemory();
     mExports.LVX_SetLog(0, 0);
@@ -91,35 +114,11 @@ int ReaderSession::Open(const std::string& settings, const std::string& template
     }
     mParameter = MakeOVRefOfObject<OV_LMRParameter>();
     int code = mParameter->InitParameterFromString(settings);
-    const std::string name = templateName.empty() ? mParameter->GetFirstLMRName() : templateName;
     if (!IsSettingFailure(code)) {
-        code = OVDependencyGraphImp::CreateRegionDependencyGraph(mParameter.get(), name, mGraph);
-        if (code != EC_OK) {
-            message = name + ": " + OB_GetErrorString(code);
-            return code;
-        }
-        char text[1] = "";  // the parameter tells it as well
-        code = mExports.LVX_CreateParameters(mParameter.get(), name.c_str(), text, sizeof(text));
+        code = OpenTemplate(templateName.empty() ? mParameter->GetFirstLMRName() : templateName);
     }
     message = mParameter->GetErrorString();
-    if (IsSettingFailure(code)) return code;
-
-    mGraph->SetDataManagerPool(&mPool);
-    mGraph->SetResultItemCreator(mExports.LVX_CreateBarcodeResultItem);
-    for (const auto& [targetDefName, node] : mGraph->GetTargetDefNodesMap()) {
-        for (const auto& [taskName, task] : node->GetTargetDefSetting()->GetTaskMap()) {
-            const int attached = AttachTask(targetDefName, *task);
-            if (attached != EC_OK) {
-                message = taskName + ": " + OB_GetErrorString(attached);
-                return attached;
-            }
-        }
-        if (OVReferenceFilter* filter = node->GetReferenceFilter()) {
-            mExports.LVX_CreateTargetRoiDefConditionFilter(filter);
-        }
-    }
-    const int prepared = mGraph->PrepareTasks(-1);
-    return prepared == EC_OK ? code : prepared;
+    return code;
 }
 
 int ReaderSession::ReadPage(const OVRef<OVMatrix>& image, int page, const PageReader& onPage, bool isCutOff) {

@@ -38,6 +38,8 @@ TEST(LMRParameter, ReportsWhatIsWrongInAText) {
               EC_VALUE_INVALID, "TargetROIDefOptions[0].Region"},
              {"wrong kind", R"({"LumoraTemplates": [{"Name": "a", "Timeout": "soon"}]})", EC_JSON_KIND_INVALID,
               "LumoraTemplates[0].Timeout"},
+             {"misspelt key beside a wrong kind", R"({"LumoraTemplates": [{"Timeuot": 1, "Timeout": "soon"}]})",
+              EC_JSON_KIND_INVALID, "LumoraTemplates[0].Timeuot"},
              {"out of range", R"({"GlobalParameter": {"ImageDimension": 0}})", EC_VALUE_INVALID, "ImageDimension"},
              {"unknown stage", R"({"ImageParameterOptions": [{"Name": "a", "StageArray": [{"Stage": "Nothing"}]}]})",
               EC_VALUE_INVALID, "StageArray[0]"},

@@ -41,6 +41,10 @@ int OV_ParameterFieldBase::ReadJson(const Json::Value& object) {
     if (!object.isObject()) return HandleError("", EC_JSON_KIND_INVALID, "An object is expected.");
     mReaders.clear();
     BindSetter();
+    // First of all: a misspelt member may be why another one is refused, and that ends the reading.
+    for (const std::string& key : object.getMemberNames()) {
+        if (!ReadFunc(key)) HandleError(key, EC_WARNING, "This member is unknown.");
+    }
     if (!IsFailure(ReadAllMembers(object, {}, false))) CheckMembers();
     mReaders.clear();  // they hold on to this object
     return GetErrorCode();
@@ -58,9 +62,6 @@ int OV_ParameterFieldBase::ReadAllMembers(const Json::Value& object, const std::
         const int code = reader(object);
         if (!IsFailure(code)) continue;
         return mErrors.size() == errorsBefore ? HandleError(key, code, "") : code;
-    }
-    for (const std::string& key : object.getMemberNames()) {
-        if (!ReadFunc(key) && !isHandled(key)) HandleError(key, EC_WARNING, "This member is unknown.");
     }
     return GetErrorCode();
 }

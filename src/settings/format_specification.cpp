@@ -3,6 +3,7 @@
 #include <json/json.h>
 
 #include "platform/base/errorcodes.h"
+#include "platform/imaging/parameters/lmr_parameter.h"
 #include "settings/specification_keys.h"
 
 namespace orvane {
@@ -87,7 +88,8 @@ void LVX_BarcodeFormatSpecification::BindTexts() {
                                return EC_OK;
                            }}});
     }
-    BindStringSetter({{kBaseSpecificationKey, [this](const std::string& name) { return SetBaseName(name); }}});
+    BindStringSetter(
+        {{OV_LMRParameter::BaseFormatSpecificationKey, [this](const std::string& name) { return SetBaseName(name); }}});
 }
 
 void LVX_BarcodeFormatSpecification::BindNames() {
@@ -166,7 +168,7 @@ void LVX_BarcodeFormatSpecification::UpdateJsonValue(bool writeAll) {
     for (const SpecificationText& text : kSpecificationTexts) {
         if (isWanted(text.key)) UpdateJsonValueInner(text.key, this->*text.member);
     }
-    if (!GetBaseName().empty()) UpdateJsonValueInner(kBaseSpecificationKey, GetBaseName());
+    if (!GetBaseName().empty()) UpdateJsonValueInner(OV_LMRParameter::BaseFormatSpecificationKey, GetBaseName());
     ForEachObjectList([&](const std::string& key, auto member, const auto&) {
         if (isWanted(key)) UpdateJsonValueInner(key, MakeModeListJson(this->*member, writeAll));
     });

@@ -3,7 +3,6 @@
 #include <json/json.h>
 
 #include <algorithm>
-#include <functional>
 #include <map>
 
 #include "platform/base/errorcodes.h"
@@ -17,7 +16,6 @@ namespace {
 
 constexpr int kBarcodeTask = 1;
 const std::string kEveryTarget = "*";
-const std::string kBaseSpecificationKey = "BaseBarcodeFormatSpecification";
 
 // Of several elements with one name the last counts.
 std::map<std::string, int> IndexByName(const Json::Value& options, const std::vector<std::string>& names) {
@@ -33,41 +31,37 @@ std::map<std::string, int> IndexByName(const Json::Value& options, const std::ve
     return indexes;
 }
 
+// A list of settings, and the member of others that names them.
+struct NamedOptions {
+    const std::string &optionsKey, &baseNameKey, &namingOptionsKey, &namesKey;
+};
+const NamedOptions kTasks{OV_LMRParameter::BarcodeReaderTaskSettingOptionsKey, OV_LMRParameter::BaseTaskSettingNameKey,
+                          OV_LMRParameter::TargetROIDefOptionsKey, OV_TargetROIDef::TasksKey};
+const NamedOptions kFormatSpecifications{
+    OV_LMRParameter::BarcodeFormatSpecificationOptionsKey, OV_LMRParameter::BaseFormatSpecificationKey,
+    OV_LMRParameter::BarcodeReaderTaskSettingOptionsKey, OV_LMRParameter::FormatSpecificationNamesKey};
+
 int ReadObjectsByName(OV_LMRParameter& parameter, const std::vector<std::string>& names,
-                      const ParameterFactoryBase& factory, const std::string& optionsKey,
-                      const std::string& baseNameKey, const std::function<bool(const std::string&)>& isRead) {
-    const Json::Value& options = parameter.GetJsonValue(optionsKey);
+                      const ParameterFactoryBase& factory, const NamedOptions& named) {
+    const Json::Value& options = parameter.GetJsonValue(named.optionsKey);
     if (!options.isArray() && !options.isNull()) {
-        return parameter.HandleError(optionsKey, EC_JSON_KIND_INVALID, "");
+        return parameter.HandleError(named.optionsKey, EC_JSON_KIND_INVALID, "");
     }
     if (options.isNull() || names.empty()) return parameter.GetErrorCode();
 
+    const auto isRead = [&](const std::string& name) { return bool(parameter.GetParameter(named.optionsKey, name)); };
     const std::map<std::string, int> indexes = IndexByName(options, names);
     for (const std::string& name : names) {
         if (indexes.count(name) || isRead(name)) continue;
-        return parameter.HandleError("", EC_NAME_IN_ARRAY_INVALID, name + " is an invalid name.");
+        const std::string place = parameter.FindPlaceOfName(named.namingOptionsKey, named.namesKey, name);
+        return parameter.HandleError(place, EC_NAME_IN_ARRAY_INVALID, name + " is an invalid name.");
     }
     for (const auto& [name, index] : indexes) {
         if (isRead(name)) continue;
-        const int code = parameter.AddParameter(&factory, options, index, optionsKey, baseNameKey);
+        const int code = parameter.AddParameter(&factory, options, index, named.optionsKey, named.baseNameKey);
         if (IsSettingFailure(code)) return code;
     }
     return parameter.GetErrorCode();
-}
-
-int ReadTaskSettingsByName(OV_LMRParameter& parameter, const std::vector<std::string>& names,
-                           const ParameterFactoryBase& factory) {
-    return ReadObjectsByName(parameter, names, factory, OV_LMRParameter::BarcodeReaderTaskSettingOptionsKey,
-                             OV_LMRParameter::BaseTaskSettingNameKey, [&parameter](const std::string& name) {
-                                 return bool(GetLVXTaskSetting(parameter, name));
-                             });
-}
-
-int ReadFormatSpecificationsByName(OV_LMRParameter& parameter, const std::vector<std::string>& names) {
-    const ParameterFactory<LVX_BarcodeFormatSpecification> factory;
-    return ReadObjectsByName(
-        parameter, names, factory, OV_LMRParameter::BarcodeFormatSpecificationOptionsKey, kBaseSpecificationKey,
-        [&parameter](const std::string& name) { return bool(GetLVXFormatSpecification(parameter, name)); });
 }
 
 std::vector<std::string> CollectSpecificationNames(const OV_LMRParameter& parameter,
@@ -120,9 +114,10 @@ LVX_BarcodeReaderTaskSetting* ValidateCreatedTaskSettings(const LVXTaskFactory& 
 
 int CreateNamedSettings(OV_LMRParameter& parameter, const std::string& targetName, const LVXTaskFactory& factory) {
     const std::vector<std::string> taskNames = parameter.GetTaskNames(kBarcodeTask, targetName);
-    const int code = ReadTaskSettingsByName(parameter, taskNames, factory);
+    const int code = ReadObjectsByName(parameter, taskNames, factory, kTasks);
     if (IsSettingFailure(code)) return code;
-    return ReadFormatSpecificationsByName(parameter, CollectSpecificationNames(parameter, taskNames));
+    return ReadObjectsByName(parameter, CollectSpecificationNames(parameter, taskNames),
+                             ParameterFactory<LVX_BarcodeFormatSpecification>(), kFormatSpecifications);
 }
 
 // As with a specification's pattern: one that can't be used lets every text pass.

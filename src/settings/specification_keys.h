@@ -19,7 +19,6 @@ inline const std::string kMirrorModeKey = "MirrorMode";
 inline const std::string kBarcodeFormatIdsKey = "BarcodeFormatIds";
 inline const std::string kBarcodeTextLengthRangeArrayKey = "BarcodeTextLengthRangeArray";
 inline const std::string kPatchCodeSearchingMarginsKey = "PatchCodeSearchingMargins";
-inline const std::string kBaseSpecificationKey = "BaseBarcodeFormatSpecification";
 
 using FormatSpecification = LVX_BarcodeFormatSpecification;
 

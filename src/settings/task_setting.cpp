@@ -19,7 +19,7 @@ namespace {
 
 const std::string kExpectedBarcodesCountKey = "ExpectedBarcodesCount";
 const std::string kBarcodeFormatIdsKey = "BarcodeFormatIds";
-const std::string kFormatSpecificationNamesKey = "BarcodeFormatSpecificationNameArray";
+const std::string& kFormatSpecificationNamesKey = OV_LMRParameter::FormatSpecificationNamesKey;
 const std::string kDPMCodeReadingModesKey = "DPMCodeReadingModes";
 const std::string kTextResultOrderModesKey = "TextResultOrderModes";
 

@@ -133,13 +133,13 @@ TEST(ParameterCreation, TellsWhatIsWrongInATemplate) {
     };
     for (const Case& c : std::vector<Case>{
              {"unknown task", R"("BarcodeReaderTaskSettingOptions": [{"Name": "b"}])", EC_NAME_IN_ARRAY_INVALID,
-              "a is an invalid name."},
+              "TargetROIDefOptions[0].Tasks: The name is invalid. a is an invalid name."},
              {"options are no list", R"("BarcodeReaderTaskSettingOptions": {"Name": "a"})", EC_JSON_KIND_INVALID,
               "BarcodeReaderTaskSettingOptions"},
              {"unknown specification",
               R"("BarcodeReaderTaskSettingOptions": [{"Name": "a", "BarcodeFormatSpecificationNameArray": ["s"]}],
                  "BarcodeFormatSpecificationOptions": [{"Name": "t"}])",
-              EC_NAME_IN_ARRAY_INVALID, "s is an invalid name."},
+              EC_NAME_IN_ARRAY_INVALID, "BarcodeReaderTaskSettingOptions[0].BarcodeFormatSpecificationNameArray: "},
              {"circle of bases",
               R"("BarcodeReaderTaskSettingOptions": [{"Name": "a", "BaseBarcodeReaderTaskSettingName": "a"}])",
               EC_VALUE_INVALID, "BaseBarcodeReaderTaskSettingName"},

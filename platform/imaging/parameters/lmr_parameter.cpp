@@ -15,7 +15,7 @@
 namespace orvane {
 namespace {
 
-const std::string kTimeoutKey = "Timeout", kTargetDefsKey = "TargetROIDefs", kTasksKey = "Tasks", kRegionKey = "Region",
+const std::string kTimeoutKey = "Timeout", kTargetDefsKey = "TargetROIDefs", kRegionKey = "Region",
                   kFilterKey = "BarcodeFilteringCondition", kEveryName = "*";
 const std::string kDefaultTarget = "DefaultTarget", kDefaultTask = "lvx_task_default";
 
@@ -72,6 +72,21 @@ const Json::Value* FindElement(const Json::Value& options, const std::string& na
     return index < 0 ? nullptr : &options[index];
 }
 
+// Calls visit(index, text) for the texts that the elements hold under a key: one each, or a list of them.
+template <class Visitor>
+void ForEachText(const Json::Value& elements, const std::string& key, const Visitor& visit) {
+    if (!elements.isArray()) return;
+    for (Json::ArrayIndex i = 0; i < elements.size(); ++i) {
+        if (!elements[i].isObject()) continue;
+        const Json::Value& member = elements[i][key];
+        if (member.isString()) visit(static_cast<int>(i), member.asString());
+        if (!member.isArray()) continue;
+        for (const Json::Value& text : member) {
+            if (text.isString()) visit(static_cast<int>(i), text.asString());
+        }
+    }
+}
+
 std::string PlaceOf(const std::string& optionsKey, int index) { return optionsKey + "[" + std::to_string(index) + "]"; }
 
 }  // namespace
@@ -120,14 +135,14 @@ OV_TargetROIDef::OV_TargetROIDef() = default;
 
 void OV_TargetROIDef::UpdateJsonValue(bool writeAll) {
     OV_ParameterFieldBase::UpdateJsonValue(writeAll);
-    UpdateJsonValueWithStringList(this, kTasksKey, mTaskNames);
+    UpdateJsonValueWithStringList(this, TasksKey, mTaskNames);
     UpdateJsonValueInner(kRegionKey, mRegion.GetJsonValue(writeAll));
     if (mFilter) UpdateJsonValueInner(kFilterKey, mFilter->GetBarcodeFilteringCondition()->GetJsonValue(writeAll));
 }
 
 void OV_TargetROIDef::BindSetter() {
     OV_ParameterFieldBase::BindSetter();
-    BindStringArraySetter({{kTasksKey, [this](const std::vector<std::string>& names) -> int {
+    BindStringArraySetter({{TasksKey, [this](const std::vector<std::string>& names) -> int {
                                 mTaskNames = names;
                                 return EC_OK;
                             }}});
@@ -242,7 +257,7 @@ void OV_LMRParameter::NoteUnusedSettings() {
     for (const OVRef<OV_TargetROIDef>& definition : GetTargetROIDefArray()) {
         if (!definition->GetTaskNames().empty()) continue;
         HandleError(PlaceOf(TargetROIDefOptionsKey, definition->GetIndex()), EC_OK,
-                    "It has no \"" + kTasksKey + "\": nothing is read there.");
+                    "It has no \"" + OV_TargetROIDef::TasksKey + "\": nothing is read there.");
     }
     const Json::Value& tasks = GetJsonValue(BarcodeReaderTaskSettingOptionsKey);
     if (!tasks.isArray()) return;
@@ -256,6 +271,16 @@ void OV_LMRParameter::NoteUnusedSettings() {
         HandleError(PlaceOf(BarcodeReaderTaskSettingOptionsKey, static_cast<int>(i)), EC_OK,
                     "No template uses this task.");
     }
+}
+
+// Where there are options, the names are checked when their module reads them.
+void OV_LMRParameter::NoteNamesWithoutOptions(const std::string& namingOptionsKey, const std::string& namesKey,
+                                              const std::string& optionsKey) {
+    if (!GetJsonValue(optionsKey).isNull()) return;
+    ForEachText(GetJsonValue(namingOptionsKey), namesKey, [&](int index, const std::string& name) {
+        HandleError(PlaceOf(namingOptionsKey, index) + "." + namesKey, EC_OK,
+                    name + " is an invalid name: there are no \"" + optionsKey + "\".");
+    });
 }
 
 int OV_LMRParameter::InitParameterFromString(const std::string& text) {
@@ -284,6 +309,9 @@ int OV_LMRParameter::InitParameterFromString(const std::string& text) {
     }
     CompleteTemplates();
     NoteUnusedSettings();
+    NoteNamesWithoutOptions(TargetROIDefOptionsKey, OV_TargetROIDef::TasksKey, BarcodeReaderTaskSettingOptionsKey);
+    NoteNamesWithoutOptions(BarcodeReaderTaskSettingOptionsKey, FormatSpecificationNamesKey,
+                            BarcodeFormatSpecificationOptionsKey);
     return GetErrorCode();
 }
 
@@ -376,6 +404,15 @@ int OV_LMRParameter::AddParameter(const ParameterFactoryBase* factory, const Jso
     const int code = object->ReadJson(element);
     MergeError(place, *object, false);
     return IsSettingFailure(code) ? code : AddParameter(object, optionsKey);
+}
+
+std::string OV_LMRParameter::FindPlaceOfName(const std::string& optionsKey, const std::string& namesKey,
+                                             const std::string& name) const {
+    std::string place;
+    ForEachText(GetJsonValue(optionsKey), namesKey, [&](int index, const std::string& text) {
+        if (place.empty() && text == name) place = PlaceOf(optionsKey, index) + "." + namesKey;
+    });
+    return place;
 }
 
 const Json::Value& OV_LMRParameter::GetJsonValue(const std::string& optionsKey) const {

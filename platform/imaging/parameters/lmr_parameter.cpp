@@ -59,6 +59,7 @@ void AppendNew(std::vector<T>& list, const T& element) {
 
 // The last element of that name; -1 when there is none.
 int FindIndex(const Json::Value& options, const std::string& name) {
+    if (!options.isArray()) return -1;
     for (int i = static_cast<int>(options.size()) - 1; i >= 0; --i) {
         if (!options[i].isObject()) continue;
         const Json::Value& own = options[i][OV_ParameterFieldBase::NameKey];
@@ -196,7 +197,7 @@ int OV_LMRParameter::ReadImageParameters() {
     const Json::Value& options = GetJsonValue(ImageParameterOptionsKey);
     CreateDefaultImageParameter(1);
     OV_ImageParameter* standard = GetImageParameter(GetDefaultImageParameterName(1));
-    const Json::Value* own = options.isArray() ? FindElement(options, standard->GetName()) : nullptr;
+    const Json::Value* own = FindElement(options, standard->GetName());
     if (own) {
         const int code = standard->ReadJson(*own);
         MergeError(ImageParameterOptionsKey, *standard, false);
@@ -252,6 +253,38 @@ std::vector<std::string> OV_LMRParameter::CollectUsedTasks() const {
     return used;
 }
 
+std::vector<std::string> OV_LMRParameter::CollectNamedSpecifications() const {
+    std::vector<std::string> names;
+    const auto add = [&names](int, const std::string& name) { names.push_back(name); };
+    ForEachText(GetJsonValue(BarcodeReaderTaskSettingOptionsKey), FormatSpecificationNamesKey, add);
+    ForEachText(GetJsonValue(BarcodeFormatSpecificationOptionsKey), BaseFormatSpecificationKey, add);
+    return names;
+}
+
+std::vector<std::string> OV_LMRParameter::CollectNamedImageParameters() const {
+    std::vector<std::string> names{GetDefaultImageParameterName(1)};
+    for (const Json::Value& task : GetJsonValue(BarcodeReaderTaskSettingOptionsKey)) {
+        if (!task.isObject()) continue;
+        ForEachText(task[OV_TaskSettingBase::SectionArrayKey], OV_SectionBase::ImageParameterNameKey,
+                    [&names](int, const std::string& name) { names.push_back(name); });
+    }
+    return names;
+}
+
+void OV_LMRParameter::NoteUnusedElements(const std::string& optionsKey, const std::vector<std::string>& usedNames,
+                                         const std::string& message) {
+    const Json::Value& options = GetJsonValue(optionsKey);
+    if (!options.isArray()) return;
+    std::vector<bool> isUsed(options.size());
+    for (const std::string& name : usedNames) {
+        const int index = FindIndex(options, name);
+        if (index >= 0) isUsed[index] = true;
+    }
+    for (size_t i = 0; i < isUsed.size(); ++i) {
+        if (!isUsed[i]) HandleError(PlaceOf(optionsKey, static_cast<int>(i)), EC_OK, message);
+    }
+}
+
 // These are no faults, but nobody writes them on purpose.
 void OV_LMRParameter::NoteUnusedSettings() {
     for (const OVRef<OV_TargetROIDef>& definition : GetTargetROIDefArray()) {
@@ -259,18 +292,12 @@ void OV_LMRParameter::NoteUnusedSettings() {
         HandleError(PlaceOf(TargetROIDefOptionsKey, definition->GetIndex()), EC_OK,
                     "It has no \"" + OV_TargetROIDef::TasksKey + "\": nothing is read there.");
     }
-    const Json::Value& tasks = GetJsonValue(BarcodeReaderTaskSettingOptionsKey);
-    if (!tasks.isArray()) return;
-    std::vector<bool> isUsed(tasks.size());
-    for (const std::string& name : CollectUsedTasks()) {
-        const int index = FindIndex(tasks, name);
-        if (index >= 0) isUsed[index] = true;
-    }
-    for (size_t i = 0; i < isUsed.size(); ++i) {
-        if (isUsed[i]) continue;
-        HandleError(PlaceOf(BarcodeReaderTaskSettingOptionsKey, static_cast<int>(i)), EC_OK,
-                    "No template uses this task.");
-    }
+    NoteUnusedElements(BarcodeReaderTaskSettingOptionsKey, CollectUsedTasks(), "No template uses this task.");
+    NoteUnusedElements(BarcodeFormatSpecificationOptionsKey, CollectNamedSpecifications(),
+                       "No task names it in its \"" + FormatSpecificationNamesKey + "\": it has no effect.");
+    NoteUnusedElements(
+        ImageParameterOptionsKey, CollectNamedImageParameters(),
+        "No section names it as its \"" + OV_SectionBase::ImageParameterNameKey + "\": it has no effect.");
 }
 
 // Where there are options, the names are checked when their module reads them.

@@ -62,11 +62,20 @@ TEST(LMRParameter, TellsWhatNothingUses) {
         "LumoraTemplates": [{"Name": "a", "TargetROIDefs": ["page", "nothing"]}],
         "TargetROIDefOptions": [{"Name": "page", "Tasks": ["own"]}, {"Name": "nothing"}],
         "BarcodeReaderTaskSettingOptions": [
-            {"Name": "own", "BaseBarcodeReaderTaskSettingName": "base"}, {"Name": "other"}, {"Name": "base"}]})"),
+            {"Name": "own", "BaseBarcodeReaderTaskSettingName": "base"}, {"Name": "other"},
+            {"Name": "base", "BarcodeFormatSpecificationNameArray": ["strict"],
+             "SectionArray": [{"Section": "RegionPredetection", "ImageParameterName": "sharp"}]}],
+        "BarcodeFormatSpecificationOptions": [
+            {"Name": "loose"}, {"Name": "strict", "BaseBarcodeFormatSpecification": "usual"}, {"Name": "usual"}],
+        "ImageParameterOptions": [{"Name": "DefaultImageParameter"}, {"Name": "sharp"}, {"Name": "dull"}]})"),
               EC_OK);
-    EXPECT_EQ(parameter.GetErrorString(),
-              "TargetROIDefOptions[1]: It has no \"Tasks\": nothing is read there.\n"
-              "BarcodeReaderTaskSettingOptions[1]: No template uses this task.");
+    EXPECT_EQ(
+        parameter.GetErrorString(),
+        "TargetROIDefOptions[1]: It has no \"Tasks\": nothing is read there.\n"
+        "BarcodeReaderTaskSettingOptions[1]: No template uses this task.\n"
+        "BarcodeFormatSpecificationOptions[0]: No task names it in its \"BarcodeFormatSpecificationNameArray\": it "
+        "has no effect.\n"
+        "ImageParameterOptions[2]: No section names it as its \"ImageParameterName\": it has no effect.");
 }
 
 TEST(LMRParameter, DefaultImageParameterIsReplacedStageByStage) {

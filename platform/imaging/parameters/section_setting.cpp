@@ -13,7 +13,7 @@
 namespace orvane {
 namespace {
 
-const std::string kStageKey = "Stage", kSectionKey = "Section", kImageParameterNameKey = "ImageParameterName";
+const std::string kStageKey = "Stage", kSectionKey = "Section";
 
 constexpr NamedValue kStages[] = {
     {"ScaleImage", OV_ScaleImageStage::kStageType},
@@ -123,7 +123,7 @@ int ReadStages(OV_ParameterFieldBase& owner, const Json::Value& object, OV_LMRPa
 void OV_SectionBase::UpdateJsonValue(bool writeAll) {
     OV_ParameterFieldBase::UpdateJsonValue(writeAll);
     UpdateJsonValueInner(kSectionKey, FindNameOfValue(kSections, mSectionType));
-    UpdateJsonValueInner(kImageParameterNameKey, mImageParameterName);
+    UpdateJsonValueInner(ImageParameterNameKey, mImageParameterName);
     Json::Value list(Json::arrayValue);
     for (const OVRef<OV_StageBase>& stage : mStages) {
         if (*FindNameOfValue(kStages, stage->GetStageType())) list.append(stage->GetJsonValue(writeAll));
@@ -135,7 +135,7 @@ void OV_SectionBase::BindSetter() {
     OV_ParameterFieldBase::BindSetter();
     UpdateFunctionMap(kSectionKey, [](const Json::Value&) { return EC_OK; });  // it has chosen this section
     BindStringSetter(
-        {{kImageParameterNameKey, [this](const std::string& name) { return SetImageParameterName(name); }}});
+        {{ImageParameterNameKey, [this](const std::string& name) { return SetImageParameterName(name); }}});
     UpdateFunctionMap(StageArrayKey,
                       [this](const Json::Value& object) { return ReadStages(*this, object, mParameter, mStages); });
 }

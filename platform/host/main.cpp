@@ -10,6 +10,7 @@
 #include "platform/host/default_template.h"
 #include "platform/host/reader_session.h"
 #include "platform/host/result_printer.h"
+#include "platform/imaging/parameters/mode_list.h"
 
 namespace {
 
@@ -17,7 +18,9 @@ using namespace orvane;
 
 constexpr const char* kUsage =
     "usage: orvane-read [--settings FILE] [--template NAME] [--json] FILE...\n"
-    "Prints a line for each barcode: file, page, format and text.\n";
+    "Prints a line for each barcode: file, page, format and text.\n"
+    "Exit code: 0 when barcodes were found, 1 when there are none, 2 after an error.\n"
+    "Templates (the first is used unless you name one): ";
 
 enum ExitCode : int { kFound = 0, kNothingFound = 1, kError = 2 };
 
@@ -79,6 +82,20 @@ bool ReadSettings(const std::string& file, std::string& settings) {
     return false;
 }
 
+int PrintHelp(const std::string& settingsFile) {
+    std::string settings;
+    if (!ReadSettings(settingsFile, settings)) return kError;
+    const auto parameter = MakeOVRefOfObject<OV_LMRParameter>();
+    if (IsSettingFailure(parameter->InitParameterFromString(settings))) {
+        Complain(settingsFile, parameter->GetErrorString());
+        return kError;
+    }
+    std::string names;
+    for (const std::string& name : parameter->GetLMRNames()) names += (names.empty() ? "" : ", ") + name;
+    Print(kUsage + names + '\n');
+    return kFound;
+}
+
 bool Open(host::ReaderSession& session, const Arguments& arguments) {
     std::string settings, message;
     if (!ReadSettings(arguments.settingsFile, settings)) return false;
@@ -116,10 +133,7 @@ bool ReadFile(host::ReaderSession& session, const std::string& file, bool isJson
 int Run(int count, char** values) {
     Arguments arguments;
     if (!ReadArguments(count, values, arguments)) return kError;
-    if (arguments.isHelp) {
-        Print(kUsage);
-        return kFound;
-    }
+    if (arguments.isHelp) return PrintHelp(arguments.settingsFile);
     host::ModuleExports exports{};
     std::string error;
     if (!host::LoadModule(exports, error)) {

@@ -282,7 +282,17 @@ TEST(OrvaneRead, ArgumentsAreChecked) {
         EXPECT_EQ(run.output, "");
         EXPECT_EQ(SplitLines(run.messages).size(), 1u) << run.messages;
     }
-    EXPECT_EQ(Read({"--help"}).exitCode, 0);
+}
+
+TEST(OrvaneRead, HelpNamesTheTemplatesInUse) {
+    const TemporaryFile settings(R"({"LumoraTemplates": [{"Name": "labels"}, {"Name": "letters"}]})");
+    for (const auto& [words, names] : std::vector<std::pair<std::vector<std::string>, std::string>>{
+             {{"--help"}, ": Default, AllFormats, Thorough\n"},
+             {{"--help", "--settings", settings.path()}, ": labels, letters\n"}}) {
+        const ProgramOutput run = Read(words);
+        EXPECT_EQ(run.exitCode, 0);
+        EXPECT_NE(run.output.find(names), std::string::npos) << run.output;
+    }
 }
 
 TEST(OrvaneRead, APageOutOfTimeIsAnError) {

@@ -359,6 +359,14 @@ const std::string& OV_LMRParameter::GetFirstLMRName() const {
     return templates == mObjects.end() || templates->second.empty() ? none : templates->second.front()->GetName();
 }
 
+std::vector<std::string> OV_LMRParameter::GetLMRNames() const {
+    std::vector<std::string> names;
+    const auto templates = mObjects.find(LumoraTemplatesKey);
+    if (templates == mObjects.end()) return names;
+    for (const OVRef<OV_ParameterFieldBase>& setting : templates->second) names.push_back(setting->GetName());
+    return names;
+}
+
 OVRef<OV_ParameterFieldBase> OV_LMRParameter::GetParameter(const std::string& optionsKey,
                                                            const std::string& name) const {
     const auto objects = mObjects.find(optionsKey);

@@ -16,7 +16,7 @@ namespace {
 
 // The usual settings with other modes in the first stage of one section or both.
 struct Modes {
-    std::string localization, deblurring;
+    std::string localization{}, deblurring{};
 };
 
 std::string MakeSettings(const Modes& modes) {

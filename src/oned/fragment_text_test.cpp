@@ -201,7 +201,9 @@ TEST(CheckDigits, AreVerifiedAsAsked) {
         if (c.format == BF_MSI_CODE) sequence.specification.msiCodeCheckDigitCalculation = c.scheme;
         if (c.format == BF_CODE_11) sequence.specification.verifyCheckDigit = c.scheme;
         EXPECT_EQ(sequence.Decode(), c.isRight) << c.text << ", scheme " << c.scheme;
-        if (c.isRight) EXPECT_EQ(sequence.text, c.text);
+        if (c.isRight) {
+            EXPECT_EQ(sequence.text, c.text);
+        }
     }
 }
 
@@ -230,7 +232,9 @@ TEST(Code93Text, ResolvesShiftsOfCheckedText) {
          }) {
         Sequence sequence = Code93(c.characters);
         EXPECT_EQ(sequence.Decode(), !c.text.empty()) << c.name;
-        if (!c.text.empty()) EXPECT_EQ(sequence.text, c.text) << c.name;
+        if (!c.text.empty()) {
+            EXPECT_EQ(sequence.text, c.text) << c.name;
+        }
     }
 }
 
@@ -308,7 +312,9 @@ TEST(EanUpcText, NumberSetsTellWhatIsntPrinted) {
         for (int row : c.rows) sequence.Add(row < 0 ? OUK_MIDDLE_GUARD : OUK_CHARACTER, row < 0 ? 1000 : row);
         if (c.format != kAddOnFormats) sequence.Add(OUK_STOP, 0);
         EXPECT_EQ(sequence.Decode(), !c.text.empty()) << c.name;
-        if (!c.text.empty()) EXPECT_EQ(sequence.text, c.text) << c.name;
+        if (!c.text.empty()) {
+            EXPECT_EQ(sequence.text, c.text) << c.name;
+        }
     }
     EXPECT_EQ(ExpandUpcEToUpcA("01234565"), "012345000065");
     EXPECT_EQ(ExpandUpcEToUpcA("04252614"), "042100005264");

@@ -20,7 +20,7 @@ constexpr NamedValue kRegionPredetectionModes[] = {{"RPM_SKIP", RPM_SKIP}, {"RPM
 
 std::string TextOf(std::initializer_list<int> values) {
     std::string text;
-    for (int value : values) text += "[" + std::to_string(value) + "]";
+    for (int value : values) text += '[' + std::to_string(value) + ']';
     return text;
 }
 

@@ -109,7 +109,7 @@ std::string CalcImageStepHashId(const ParameterNodeBase& node, OVRegionObject* r
     const OVRef<OVRegionImageInfo> info = region->GetRegionImageInfo();
     std::string text = info ? info->GetHashID() : region->GetRegionHashId();
     for (const ParameterNodeBase* step = &node; step; step = step->GetParentNode()) {
-        text += "/" + std::to_string(step->GetUnitType()) + ":";
+        text += '/' + std::to_string(step->GetUnitType()) + ':';
         if (step->GetUnitType() == IRUT_SCALED_COLOUR_IMAGE) {
             text += std::to_string(static_cast<const PN_ColourImageAfterScaling*>(step)->CalcFactorFor(*region));
         } else {

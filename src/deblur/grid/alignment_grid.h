@@ -57,7 +57,7 @@ private:
     struct WarpBlock {
         int top, bottom, left, right;
         OVQuadPoints source{}, target{};
-        OVRef<OVMatrix> transform;
+        OVRef<OVMatrix> transform{};
     };
 
     bool BuildWarpBlocks(const GridLines& lines, const OVContourImg* contourImage);

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
-#include <optional>
 #include <utility>
 
 #include "deblur/grid/boundary_line_scorer.h"
@@ -29,16 +28,19 @@ class BestLine {
 public:
     explicit BestLine(bool lightAtLargerCoordinate) : mSign(lightAtLargerCoordinate ? 1 : -1) {}
     void Offer(int64_t score, const OVPoint_<int>& across) {
-        if (mAcross && score * mSign <= mScore) return;
+        if (mIsOffered && score * mSign <= mScore) return;
         mScore = score * mSign;
         mAcross = across;
+        mIsOffered = true;
     }
-    const std::optional<OVPoint_<int>>& Get() const { return mAcross; }  // across values of both ends
+    // Across values of both ends; null when none was offered.
+    const OVPoint_<int>* Get() const { return mIsOffered ? &mAcross : nullptr; }
 
 private:
     int mSign;
     int64_t mScore = 0;
-    std::optional<OVPoint_<int>> mAcross;
+    OVPoint_<int> mAcross;
+    bool mIsOffered = false;
 };
 
 // Both ends of a line, in the order of their places along the side.
@@ -103,7 +105,7 @@ bool TiltBoundaryLine(const BoundaryRefineContext& context, bool lightAtLarger, 
         best.Offer(scorer.Score(across.x, across.y, lightAtLarger, context.scoringMode != 0), across);
     }
     outLine = best.Get() ? side.WithAcross(*best.Get()) : line;
-    return best.Get().has_value();
+    return best.Get() != nullptr;
 }
 
 struct SideLevels {
@@ -442,7 +444,7 @@ bool RefineBoundaryLineOnBinaryImage(BoundaryRefineContext& context, bool& light
         outLine = line;
         return false;
     }
-    return best.Get().has_value();
+    return best.Get() != nullptr;
 }
 
 bool RefineCodeRegionBoundary(BoundaryRefineContext& context, const PixelRect& codeRect,

@@ -25,7 +25,7 @@ struct DataMatrixSizeQuery {
 struct DataMatrixSizeChoice {
     bool isFound = false;
     bool isExact = false;
-    DataMatrixSize size, alternative;  // the second fits equally well
+    DataMatrixSize size{}, alternative{};  // the second fits equally well
 };
 
 // The symbol size nearest to an estimate; none for more modules than there are.

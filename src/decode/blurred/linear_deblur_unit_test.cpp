@@ -142,7 +142,9 @@ TEST(LinearDeblurUnit, AStackedDataBarTextNeedsBothOfItsRows) {
         zone.located.area.dataBar.finderKind = 0;
         const auto result = zone.Read(BF_GS1_DATABAR);
         ASSERT_EQ(bool(result), !c.showsOneRow) << c.data << " " << c.blurModules;
-        if (result) EXPECT_EQ(result->text.substr(0, 13), c.data);
+        if (result) {
+            EXPECT_EQ(result->text.substr(0, 13), c.data);
+        }
     }
 }
 

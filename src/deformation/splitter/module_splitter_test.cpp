@@ -86,7 +86,9 @@ TEST(ModuleSplitter, OddModuleSizesAreSafe) {
             const BentZone zone = MakeZone(symbology, "--vers=3", "12", 8, 9);
             zone.area->moduleSize = moduleSize;
             const SplitCode code = Split(zone, moduleSize);
-            if (code.result) EXPECT_EQ(code.result->text, "12");
+            if (code.result) {
+                EXPECT_EQ(code.result->text, "12");
+            }
         }
     }
 }

@@ -62,7 +62,9 @@ TEST(BarContourSearch, BoundsEveryKindOfBarsWithinAModule) {
                 ASSERT_TRUE(zone);
                 EXPECT_TRUE(zone->formats.HasAnyFormat(c.group));
                 EXPECT_EQ(zone->pdf417.startFound && zone->pdf417.stopFound, c.group == BFG_PDF417);
-                if (c.group == BFG_PDF417) EXPECT_NEAR(zone->moduleSize, pixels, 0.25 * pixels);
+                if (c.group == BFG_PDF417) {
+                    EXPECT_NEAR(zone->moduleSize, pixels, 0.25 * pixels);
+                }
             }
         }
     }

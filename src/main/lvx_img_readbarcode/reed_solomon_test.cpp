@@ -45,7 +45,7 @@ Word Encode(const GenericGF& field, int primitive, int base, Word data, int chec
         }
     }
     Word remainder = data;
-    remainder.resize(data.size() + checkWords);
+    remainder.insert(remainder.end(), checkWords, 0);
     for (size_t i = 0; i < data.size(); ++i) {
         const int factor = remainder[i];
         for (size_t k = 0; k < generator.size(); ++k) {

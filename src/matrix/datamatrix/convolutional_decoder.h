@@ -35,7 +35,7 @@ private:
         bool skip = false;   // belongs to the step that is under way; of a parked one: empty
         int32_t metric = 0;  // bits that differ
         uint32_t length = 0;
-        std::vector<uint8_t> decisions;
+        std::vector<uint8_t> decisions{};
         uint32_t state = 0;
     };
 

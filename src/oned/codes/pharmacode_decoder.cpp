@@ -221,8 +221,9 @@ private:
             ++votes[reading->value].rows;
             votes[reading->value].scores += reading->score;
         }
-        const auto winner =
-            std::find_if(votes.begin(), votes.end(), [](const auto& entry) { return entry.second.rows >= kLeastRows; });
+        const auto winner = std::find_if(votes.begin(), votes.end(), [](const std::pair<const int, Votes>& entry) {
+            return entry.second.rows >= kLeastRows;
+        });
         if (winner == votes.end() || winner->first == 0) return {};
         return RowReading{winner->first,
                           winner->second.scores / winner->second.rows - kLossOfValue * static_cast<int>(votes.size())};

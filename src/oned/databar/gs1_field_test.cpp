@@ -68,7 +68,7 @@ TEST(CompositeDataField, EveryMethod) {
         std::string text;
     };
     for (const Case& c : std::vector<Case>{
-             {"general purpose", "0" + Pair(2, 1) + Pair(4, 2), "2142"},
+             {"general purpose", '0' + Pair(2, 1) + Pair(4, 2), "2142"},
              {"lot only",
               "10"
               "11" +

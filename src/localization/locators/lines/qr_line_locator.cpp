@@ -77,8 +77,8 @@ bool MatchFinderRunsOnLine(const OVMatrix& binary, const Point& from, const Poin
 struct LVXQRLineLocator::Square {
     int seed;
     EndNeighbourRecord neighbours[2];
-    Point corners[4];
-    Point centre;
+    Point corners[4]{};
+    Point centre{};
     int neighbourAngle = 0;          // 0..179
     float modules[2] = {0, 0};       // along the seed, along the neighbours
     float longestSides[2] = {0, 0};  // likewise

@@ -53,7 +53,7 @@ TEST(MicroQRGrid, FollowsPerspectiveFromRoughCorners) {
     for (int version = 1; version <= 4; ++version) {
         const int dimension = 9 + 2 * version;
         for (double degrees : {0.0, 35.0, 200.0}) {
-            SCOPED_TRACE("M" + std::to_string(version) + " at " + std::to_string(degrees));
+            SCOPED_TRACE(::testing::Message() << "M" << version << " at " << degrees);
             const SymbolPicture picture =
                 Draw({"97", "12345", {"--vers=" + std::to_string(version)}}, 6, degrees, random);
             const OVMatrix ink = MakeInk(picture.image);

@@ -65,7 +65,7 @@ std::string FindDifference(const Json::Value& a, const Json::Value& b) {
     }
     for (auto member = a.begin(); member != a.end(); ++member) {
         const Json::Value& other = a.isArray() ? b[member.index()] : b[member.name()];
-        if (*member != other) return "/" + member.key().asString() + FindDifference(*member, other);
+        if (*member != other) return '/' + member.key().asString() + FindDifference(*member, other);
     }
     return ": other members";
 }

@@ -199,6 +199,33 @@ TEST_F(WidthRow, StagesSearchOnce) {
     EXPECT_EQ(row->mUnitList.size(), 4u);
 }
 
+// A code in a table, and one upside down that begins and ends with P.
+TEST_F(WidthRow, Code39EndsBesideLinesAndNotBesideCharacters) {
+    struct Case {
+        const char* name;
+        std::vector<int> beside;  // from the row's end on, the paper at last
+        bool isEnd;
+    };
+    LVX_CodeArea area(200, 10);
+    area.moduleSize = 1;
+    decoder.mSource.area = &area;
+    for (const Case& c : std::vector<Case>{
+             {"line", {1, 2}, true},
+             {"double line", {1, 2, 1, 2}, true},
+             {"character", {1, 1, 1, 3, 1, 3, 1, 1, 3, 1}, false},
+             {"character behind a wide gap", {1, 1, 1, 3, 1, 3, 1, 1, 3, 3}, false},
+             {"character that is cut off", {1, 3, 1, 1, 3, 1}, false},
+         }) {
+        const std::vector<int> behind(c.beside.rbegin(), c.beside.rend());
+        Build(BF_CODE_39, Join({c.beside, kStart39, kA39, kA39, kA39, kA39, kA39, kA39, kStop39, behind}));
+        decoder.mMinQuietZone = 1;
+        row->DecodeRowsFrom(1);
+        row->DecodeRowsFrom(2);
+        EXPECT_EQ(row->mStartUnit >= 0, c.isEnd) << c.name;
+        EXPECT_EQ(row->mStopUnit >= 0, c.isEnd) << c.name;
+    }
+}
+
 TEST_F(WidthRow, GapsAreReadCharacterByCharacter) {
     Build(BF_CODE_39, Join({kStart39, kA39, kA39, kStop39}));
     LVX_CodeArea area(static_cast<int>(row->mElements.size()), 10);

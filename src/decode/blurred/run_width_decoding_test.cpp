@@ -35,11 +35,12 @@ TEST(RunWidthDecoding, ModuleCountsGiveTheTextEitherWay) {
             if (reversed) std::reverse(counts.begin(), counts.end());
             Runs runs(counts);
             DecodeHints hints;
-            hints.formats = code.format;
+            hints.formats = code.format | BF_CODE_11;  // which is tried last
             std::vector<FormatDecodeStat> statistics(1);
             const auto result = Read(runs, 0, hints, statistics);
             ASSERT_TRUE(result) << code.name;
             EXPECT_EQ(result->text, code.format == BF_UPC_A ? '0' + code.text : code.text) << code.name;
+            EXPECT_EQ(result->format, code.format == BF_UPC_A ? BF_EAN_13 : code.format) << code.name;
             EXPECT_EQ(result->mirrored, reversed) << code.name;
             ASSERT_EQ(statistics.size(), 2u) << code.name;
             EXPECT_EQ(statistics[1].elementRange[0], 0) << code.name;

@@ -18,7 +18,8 @@ uint64_t FormatOfText(const LVXOnedDecoderBase& decoder, const SequenceText& tex
     const uint64_t format = text.format;
     if (format == BF_CODE_39 && decoder.mExtendedCode39) return BF_CODE_39_EXTENDED;
     if (format == kCode39Formats) {
-        return decoder.mHints && decoder.mHints->formats == BF_CODE_39 ? BF_CODE_39 : BF_CODE_39_EXTENDED;
+        const bool isExtendedWanted = !decoder.mHints || (decoder.mHints->formats & BF_CODE_39_EXTENDED);
+        return isExtendedWanted ? BF_CODE_39_EXTENDED : BF_CODE_39;
     }
     if (format == kAddOnFormats) return text.text.size() == 2 ? BF_TWO_DIGIT_ADD_ON : BF_FIVE_DIGIT_ADD_ON;
     return format;

@@ -501,6 +501,7 @@ TEST(LinearPageReading, NeighboursAreReadOneByOne) {
               {{upca("76258517812"), {"29", "6907439150008", {}}}},
               10,
               false},
+             {"DataBar Limited between lines like its guards", {{{"30", "1080230025315", {}}}}, 8, true},
              {"DataBar behind another code", {{upca("64838081188"), {"31", "[10]AB82561", {}}}}, 10, false},
              {"stacked DataBar",
               {{{"81", "[01]90012345678908[10]EB8H3B", {"--cols=2", "--height=108"}}},
@@ -739,13 +740,32 @@ TEST(LinearPageReading, GoodsCodesAreReadWhateverTheirBarsLookLike) {
     }
 }
 
-// The middle of these has the widths of such a symbol, check character and all.
+// The middle of these has the widths of such a symbol, check character and all. A thin first bar may be lost.
 TEST(LinearPageReading, NoDataBarLimitedStandsInsideAnotherCode) {
+    constexpr int kFirstBar = 2;  // modules, with the space behind it
     PageReader reader(MakeSettingsFor({"BF_GS1_DATABAR_LIMITED"}));
     for (const SymbolRequest& request :
          {SymbolRequest{"13", "203619044215", {}}, SymbolRequest{"34", "18659261328", {}}}) {
-        std::mt19937 random(1);
-        EXPECT_TRUE(reader.Read(MakePicture(DrawSymbol(request), {}, random).image).empty()) << request.data;
+        const DrawnSymbol whole = DrawSymbol(request);
+        const DrawnSymbol cut{whole.modules.colRange(kFirstBar, whole.modules.cols), {}};
+        for (const DrawnSymbol& symbol : {whole, cut}) {
+            std::mt19937 random(1);
+            EXPECT_TRUE(reader.Read(MakePicture(symbol, {}, random).image).empty()) << request.data;
+        }
+    }
+}
+
+TEST(LinearPageReading, DataBarLimitedNeedsPaperOnOneSideAlone) {
+    PageReader reader(1);
+    for (const SymbolRequest& neighbour : {SymbolRequest{"20", "beside", {}}, SymbolRequest{"3", "01234567", {}}}) {
+        for (int gapModules : {1, 4}) {
+            const DrawnSymbol sheet = DrawSheet({{{"30", "1937874803992", {}}, neighbour}}, gapModules, false);
+            std::mt19937 random(1);
+            const std::vector<ReadCode> codes = reader.Read(MakePicture(sheet, {}, random).image);
+            EXPECT_TRUE(std::any_of(codes.begin(), codes.end(),
+                                    [](const ReadCode& code) { return code.text == "19378748039926"; }))
+                << neighbour.data << " " << gapModules;
+        }
     }
 }
 

@@ -131,12 +131,12 @@ private:
         } else if (zoneHeight - codeHeight < kLeastShareAbove * zoneHeight) {
             return {};
         }
-        const int lowerLeft = FindNearestVertex(*mArea, mRead[3]);
-        const OV_LineSegmentEnhanced border(mRead[0], mRead[1]);
-        const auto right = CrossEdge(border, *mArea, lowerLeft + 2), left = CrossEdge(border, *mArea, lowerLeft);
+        // The zone may go on over the codes beside this one.
+        const int upperEdge = FindNearestVertex(*mArea, mRead[3]) + 1;
+        const auto left = CrossEdge({mRead[3], mRead[0]}, *mArea, upperEdge);
+        const auto right = CrossEdge({mRead[2], mRead[1]}, *mArea, upperEdge);
         if (!right || !left) return {};
-        const OVQuadPoints& vertices = mArea->GetVertices();
-        OVQuadPoints place{vertices[(lowerLeft + 1) % 4], vertices[(lowerLeft + 2) % 4], *right, *left};
+        OVQuadPoints place{*left, *right, mRead[1], mRead[0]};
         WidenComponentQuad(place, mImage, module);
         return place;
     }

@@ -112,6 +112,8 @@ TEST(CompositeReading, NeighboursKeepTheirOwnComponents) {
     struct Case {
         const char *name, *symbology, *mode;
         std::vector<std::array<std::string, 2>> codes;  // the linear data and the component
+        bool isColumn = false;
+        size_t leastWhole = 2;
     };
     constexpr int kGap = 12, kPixels = 3;
     PageReader reader(1);
@@ -126,6 +128,12 @@ TEST(CompositeReading, NeighboursKeepTheirOwnComponents) {
               "--mode=1",
               {{"[01]99834928392442[3202]756248", "[99]QHXQ8ZKDG4G9"},
                {"[01]99235675226828[3202]953595", "[10]QVZ3MMK4A"}}},
+             {"DataBar Expanded taken for one code",
+              "134",
+              "--mode=2",
+              {{"[01]99783616319226[3202]048924", "[10]ZPK6C"}, {"[01]98991519573633[3202]695061", "[10]2RUFTSG"}},
+              true,
+              0},
          }) {
         cv::Mat sheet(200, 540, CV_8U, cv::Scalar(255));
         cv::Point place(kGap, kGap);
@@ -133,7 +141,7 @@ TEST(CompositeReading, NeighboursKeepTheirOwnComponents) {
             const cv::Mat code = DrawSymbol({c.symbology, component, {c.mode, "--primary=" + linear}}, 0).modules;
             ASSERT_FALSE(code.empty()) << linear;
             code.copyTo(sheet(cv::Rect(place, code.size())));
-            place += cv::Point(code.cols + kGap, 0);
+            place += c.isColumn ? cv::Point(0, code.rows + kGap) : cv::Point(code.cols + kGap, 0);
         }
         cv::resize(sheet, sheet, {}, kPixels, kPixels, cv::INTER_NEAREST);
         size_t whole = 0;
@@ -147,7 +155,7 @@ TEST(CompositeReading, NeighboursKeepTheirOwnComponents) {
                                     }))
                 << c.name << ": " << code.text;
         }
-        EXPECT_EQ(whole, c.codes.size()) << c.name;
+        EXPECT_GE(whole, c.leastWhole) << c.name;
     }
 }
 

@@ -1,7 +1,10 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <array>
 #include <cstdio>
 #include <cstdlib>
+#include <opencv2/imgproc.hpp>
 #include <string>
 #include <vector>
 
@@ -97,6 +100,69 @@ TEST(CompositeReading, StackedDataBarBelowALongText) {
     std::mt19937 random(TestSeed(1));
     const CompositeKind kind{"LongText", "137", "0950110153001", "09501101530010", {"--mode=2"}};
     EXPECT_GE(MeasureRate(kind, {.modulePixels = 3}, 8, kPictures, random).right, kPictures - 2);
+}
+
+std::string WithoutBrackets(std::string data) {
+    std::erase_if(data, [](char sign) { return sign == '[' || sign == ']'; });
+    return data;
+}
+
+// One zone may take in several of them, and then each seems to stand below the component of any other.
+TEST(CompositeReading, NeighboursKeepTheirOwnComponents) {
+    struct Case {
+        const char *name, *symbology, *mode;
+        std::vector<std::array<std::string, 2>> codes;  // the linear data and the component
+        bool isColumn = false;
+        size_t leastWhole = 2;
+    };
+    constexpr int kGap = 12, kPixels = 3;
+    PageReader reader(1);
+    for (const Case& c : std::vector<Case>{
+             {"Code 128",
+              "131",
+              "--mode=3",
+              {{"[01]03312345678903", "[99]Q6U86RE"}, {"[01]09501101530010", "[10]LY3O"}}},
+             {"DataBar", "132", "--mode=1", {{"4583322732139", "[10]4ZU1W14D"}, {"7930894722375", "[21]QJNSQ"}}},
+             {"DataBar Expanded Stacked",
+              "139",
+              "--mode=1",
+              {{"[01]99834928392442[3202]756248", "[99]QHXQ8ZKDG4G9"},
+               {"[01]99235675226828[3202]953595", "[10]QVZ3MMK4A"}}},
+             {"DataBar Limited",
+              "133",
+              "--mode=1",
+              {{"1068675391631", "[21]X9XISKQB"}, {"1242192000736", "[21]AWSJ49RI"}, {"1841167286924", "[21]GDR7IL"}},
+              false,
+              3},
+             {"DataBar Expanded taken for one code",
+              "134",
+              "--mode=2",
+              {{"[01]99783616319226[3202]048924", "[10]ZPK6C"}, {"[01]98991519573633[3202]695061", "[10]2RUFTSG"}},
+              true,
+              0},
+         }) {
+        cv::Mat sheet(200, 540, CV_8U, cv::Scalar(255));
+        cv::Point place(kGap, kGap);
+        for (const auto& [linear, component] : c.codes) {
+            const cv::Mat code = DrawSymbol({c.symbology, component, {c.mode, "--primary=" + linear}}, 0).modules;
+            ASSERT_FALSE(code.empty()) << linear;
+            code.copyTo(sheet(cv::Rect(place, code.size())));
+            place += c.isColumn ? cv::Point(0, code.rows + kGap) : cv::Point(code.cols + kGap, 0);
+        }
+        cv::resize(sheet, sheet, {}, kPixels, kPixels, cv::INTER_NEAREST);
+        size_t whole = 0;
+        for (const ReadCode& code : reader.Read(sheet)) {
+            if (code.format != "GS1_COMPOSITE") continue;
+            ++whole;
+            EXPECT_TRUE(std::any_of(c.codes.begin(), c.codes.end(),
+                                    [&code](const auto& parts) {
+                                        return code.text.find(WithoutBrackets(parts[0])) != std::string::npos &&
+                                               code.text.ends_with("|" + WithoutBrackets(parts[1]));
+                                    }))
+                << c.name << ": " << code.text;
+        }
+        EXPECT_GE(whole, c.leastWhole) << c.name;
+    }
 }
 
 // Read as a component, its codewords would give some text or other.

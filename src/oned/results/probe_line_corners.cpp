@@ -30,7 +30,7 @@ public:
 
     OVQuadPoints Find() {
         mCorners.fill({-1, -1});
-        if (!MoveFirstFinderRow()) return InReadingOrder(mArea.GetVertices(), mReversed);
+        if (!MoveFirstFinderRow()) return InReadingOrder(CutAreaAtSides(), mReversed);
         MoveLastFinderRow();
         for (OVPoint_<int>& corner : mCorners) MoveIntoImage(corner);
         return mCorners;
@@ -111,6 +111,17 @@ private:
         SlidingLine line = MakeSliding({{first.startX, first.startY}, {end.startX, end.startY}});
         SlideOut(line, mReversed ? LSTD_LEFT : LSTD_RIGHT);
         SetCorners(line.GetLine(), mReversed ? 1 : 3, mReversed ? 0 : 2);
+    }
+
+    // The area may go on over the codes on both sides.
+    OVQuadPoints CutAreaAtSides() const {
+        const OVQuadPoints& vertices = mArea.GetVertices();
+        OVQuadPoints corners = vertices;
+        for (int i = 0; i < 4; ++i) {
+            const bool isAtLeft = vertices[i].x < vertices[i ^ 1].x;
+            IntersectLineSegments(mArea.GetEdges()[i & 2], isAtLeft ? mSides.left : mSides.right, corners[i]);
+        }
+        return corners;
     }
 
     // The picture of a leaning code may end at its corner.

@@ -234,22 +234,45 @@ SideMargins FindMargins(const OVQuadPoints& p, const OVMatrix& image) {
     return {std::max(margins.left, 0), std::max(margins.right, 0)};
 }
 
+bool HasInkAlong(const OVMatrix& image, const OV_LineSegmentEnhanced& side) {
+    constexpr float kLeastInk = 0.15f;
+    return SampleAlongLineBand(image, side, kInk, 1, 1) > kLeastInk;
+}
+
+// How far a side may move, of the margin: into the middle of a gap behind which a neighbour stands.
+int FindRoomBeside(const OV_Quad& component, int side, const OVMatrix& image, int module, int margin) {
+    constexpr int kLeastGap = 10;  // modules; spaces within codes are narrower
+    int gap = 0;
+    for (int distance = 0; distance < margin + module; distance += module) {
+        const int reached = std::min(distance, margin);
+        if (!HasInkAlong(image, component.GetTranslatedEdge(side, QED_OUTWARD, reached))) {
+            gap += module;
+        } else if (gap >= kLeastGap * module) {
+            return distance - (gap + module) / 2;
+        } else {
+            gap = 0;
+        }
+    }
+    return margin;
+}
+
 }  // namespace
 
 void WidenComponentQuad(OVQuadPoints& component, const OVMatrix& image, int module) {
-    constexpr float kLeastInk = 0.15f;
     constexpr int kMostGap = 4;  // modules
     const SideMargins margins = FindMargins(component, image);
     LVX_CodeArea area(image.GetCols(), image.GetRows());
     area.SetVertices(component);
-    area.TranslateEdge(3, QED_OUTWARD, margins.left);
+    const int left = FindRoomBeside(area, 3, image, std::max(module, 1), margins.left);
+    const int right = FindRoomBeside(area, 1, image, std::max(module, 1), margins.right);
+    area.TranslateEdge(3, QED_OUTWARD, left);
     area.InitQuad();
-    area.TranslateEdge(1, QED_OUTWARD, margins.right);
+    area.TranslateEdge(1, QED_OUTWARD, right);
     area.InitQuad();
     area.formats = BarcodeFormatContainer(BFG_PDF417);
     area.moduleSize = static_cast<float>(module);
     for (int edge : {1, 3}) {
-        if (SampleAlongLineBand(image, area.GetEdges()[edge], kInk, 1, 1) <= kLeastInk) continue;
+        if (!HasInkAlong(image, area.GetEdges()[edge])) continue;
         CodeAreaEdgeSet edges(&area);
         LargeDisExtendBdAdjuster adjuster(&edges, &image);
         adjuster.ResetLines();

@@ -119,6 +119,25 @@ private:
         return BarcodeFormatContainer::GetFormatIndex(groups) < 0 ? 0 : mArea->formats.GetConfidence(groups);
     }
 
+    // Codes above each other may have been taken for one, but the component above them isn't that of the lower one.
+    bool SpansGap(int module) const {
+        constexpr float kBlank = 0.02f;
+        constexpr int kLeastGap = 6;  // modules; rows of stacked codes stand closer together
+        OV_LineSegmentEnhanced line(mRead[0], mRead[1]);
+        const OV_LineSegmentEnhanced lower(mRead[2], mRead[3]);
+        const int height = static_cast<int>(std::abs(line.CalcDistanceToPoint(lower.GetMidPoint())));
+        const int step = std::max(module, 1);
+        int lastInk = -1;
+        for (int y = 0; y < height; y += step) {
+            if (SampleAlongLineBand(mImage, line, kInk, 0, 1) > kBlank) {
+                if (lastInk >= 0 && y - lastInk > kLeastGap * step) return true;
+                lastInk = y;
+            }
+            line.TranslateBasedOnDirection(LSTD_RIGHT, step);
+        }
+        return false;
+    }
+
     // Zones of GS1 DataBar and Code 128 may hold the component as well.
     std::optional<OVQuadPoints> FindPlaceInZone(int module) {
         constexpr float kLeastShareAbove = 0.1f;
@@ -126,17 +145,18 @@ private:
         const float codeHeight = OV_LineSegmentEnhanced(mRead[0], mRead[3]).GetRealLength();
         const bool isLinked = mRecord->result->resultFlag;
         if (!isLinked && (mRecord->result->payload.format & BF_GS1_DATABAR)) return {};  // these always tell
+        if (SpansGap(module)) return {};
         if (isLinked) {
             EnlargeZoneAboveLinear(*mArea, mRead, module, mImage);
         } else if (zoneHeight - codeHeight < kLeastShareAbove * zoneHeight) {
             return {};
         }
-        const int lowerLeft = FindNearestVertex(*mArea, mRead[3]);
-        const OV_LineSegmentEnhanced border(mRead[0], mRead[1]);
-        const auto right = CrossEdge(border, *mArea, lowerLeft + 2), left = CrossEdge(border, *mArea, lowerLeft);
+        // The zone may go on over the codes beside this one.
+        const int upperEdge = FindNearestVertex(*mArea, mRead[3]) + 1;
+        const auto left = CrossEdge({mRead[3], mRead[0]}, *mArea, upperEdge);
+        const auto right = CrossEdge({mRead[2], mRead[1]}, *mArea, upperEdge);
         if (!right || !left) return {};
-        const OVQuadPoints& vertices = mArea->GetVertices();
-        OVQuadPoints place{vertices[(lowerLeft + 1) % 4], vertices[(lowerLeft + 2) % 4], *right, *left};
+        OVQuadPoints place{*left, *right, mRead[1], mRead[0]};
         WidenComponentQuad(place, mImage, module);
         return place;
     }

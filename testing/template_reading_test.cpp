@@ -47,6 +47,11 @@ TEST(ProgramTemplates, ReadWhatTheyPromise) {
               MakePicture(DrawSymbol({"8", "PNFDDR3P", {}}), {.degrees = 180}, random).image, "PNFDDR3P", "PNFDDR3P",
               "PNFDDR3P"},
              {"light on a dark ground", 255 - draw({"58", "sign in", {}}).image, "sign in", "sign in", "sign in"},
+             {"light on a pale ground",
+              255 - MakePicture(DrawSymbol({"58", "sign in", {}}), {.light = 65}, random).image, "sign in", "sign in",
+              "sign in"},
+             {"light DotCode", 255 - MakePicture(DrawSymbol({"115", "sign in", {}}), {.modulePixels = 6}, random).image,
+              "sign in", "sign in", "sign in"},
              {"UPC-E with the bars of a Code 128 but for one", draw({"37", "525841", {"--guarddescent=0"}}).image,
               "05258413", "05258413", "05258413"},
              {"pharmacode", draw({"51", "117480", {}}).image, "", "117480", ""},
@@ -70,7 +75,6 @@ TEST(ProgramTemplates, ReadWhatTheyPromise) {
     }
 }
 
-// Settings that ask for the inverted picture get all of it.
 TEST(OwnSettings, ReadLightCodesOnAnyGround) {
     constexpr const char* kBothPictures = R"({
         "LumoraTemplates": [{"Name": "t", "TargetROIDefs": ["page"]}],

@@ -8,22 +8,20 @@
 namespace orvane {
 
 bool HasLightGround(const OVMatrix& grey) {
-    constexpr int kReduction = 16, kStretch = 3;  // together as long as the side of a small code, 48 pixels
-    // Distance from white, as a share of that of the darkest level. The paper of inverted text and tables is at 0.65
-    // and more with the letters in it, a mid-grey ground at 0.6.
-    constexpr double kDarkestGround = 0.62;
-    constexpr double kWhite = 255;
+    constexpr int kPlace = 21;  // pixels of the halved picture: hardly more than the side of a small code
+    constexpr int kNoise = 3;   // grey levels by which noise moves the mean of plain paper
     const cv::Mat picture = AsMat(grey);
     if (picture.empty() || picture.type() != CV_8UC1) return true;
-    const cv::Size size(std::max(1, picture.cols / kReduction), std::max(1, picture.rows / kReduction));
-    cv::Mat means;
-    cv::resize(picture, means, size, 0, 0, cv::INTER_AREA);
-    cv::blur(means, means, {kStretch, kStretch});
+    cv::Mat half, darkest, lightest, middle, mean;
+    cv::resize(picture, half, {std::max(1, picture.cols / 2), std::max(1, picture.rows / 2)}, 0, 0, cv::INTER_AREA);
 
-    double darkest = 0, lightestMean = 0;
-    cv::minMaxLoc(picture, &darkest);
-    cv::minMaxLoc(means, nullptr, &lightestMean);
-    return kWhite - lightestMean < kDarkestGround * (kWhite - darkest);
+    // A ground covers more than half of a place; letters and the lines of a table cover less.
+    const cv::Mat place = cv::getStructuringElement(cv::MORPH_RECT, {kPlace, kPlace});
+    cv::erode(half, darkest, place);
+    cv::dilate(half, lightest, place);
+    cv::addWeighted(darkest, 0.5, lightest, 0.5, kNoise, middle);
+    cv::blur(half, mean, place.size());
+    return cv::countNonZero(mean > middle) > 0;
 }
 
 }  // namespace orvane

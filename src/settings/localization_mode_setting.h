@@ -32,7 +32,6 @@ public:
     int moduleSize = 0;
     int confidenceThreshold = 60;
     int isOneDStacked = 0;
-    int transformationIndex = -1;  // place of the grey image's transformation that it works for, -1 = for each
     std::shared_ptr<std::vector<std::string>> modelNames;  // null = not set
     std::vector<OVRef<OV_ModelWrapper>> modelWrappers;
     std::vector<OVRef<LVX_LocalizationModelWrapper>> localizationModelWrappers;

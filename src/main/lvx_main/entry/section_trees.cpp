@@ -68,11 +68,9 @@ private:
     std::set<const PN_EnhancedGrayscaleImage*> mScanned;
 };
 
-bool WorksFor(const LocalizationModeSetting& mode, const PN_LineSegments* lines) {
-    const auto* transformed = GetNode<PN_TransformedGrayscaleImage>(lines);
-    if (mode.transformationIndex == -1 || !transformed) return true;
-    const std::vector<ParameterNodeBase*>& images = transformed->GetParentNode()->GetChildNodes();
-    return std::find(images.begin(), images.end(), transformed) - images.begin() == mode.transformationIndex;
+// The first mode finds light codes as well as all of them do, but for DotCodes and patch codes, which have their own.
+bool FindsLightCodes(const LocalizationModeSetting& mode, const LocalizationModeSetting& first) {
+    return &mode == &first || mode.GetMode() == LM_STATISTICS_MARKS || mode.GetMode() == LM_PATCHCODE;
 }
 
 void AddZoneNodes(OVParameterTree& tree, const OV_SectionBase* section, LVX_BarcodeReaderTaskSetting* task,
@@ -90,7 +88,8 @@ void AddZoneNodes(OVParameterTree& tree, const OV_SectionBase* section, LVX_Barc
         auto* lines = shortLines ? PushNode<PN_LineSegments>(tree, shortLines, assemblySetting, threads) : nullptr;
         if (!lines) continue;
         for (const LocalizationModeSetting& mode : modes) {
-            if (!WorksFor(mode, lines) || repeated.IsDone(mode.GetMode(), lines)) continue;
+            if (IsForLightCodes(*lines) && !FindsLightCodes(mode, modes.front())) continue;
+            if (repeated.IsDone(mode.GetMode(), lines)) continue;
             auto* zones = PushNode<PN_CandidateBarcodeZones>(tree, lines, mode, formats, task);
             if (!zones) continue;
             repeated.SetDone(mode.GetMode(), lines);

@@ -302,4 +302,10 @@ void PN_TypedBarcodeZones::SetRequiredData(OVRegionObject* region, void* extra, 
     unit.SetRequiredDataFlag();
 }
 
+bool IsForLightCodes(const ParameterNodeBase& node) {
+    const auto* picture = GetNode<PN_TransformedGrayscaleImage>(&node);
+    return picture && picture->GetGrayTransformationMode()->GetMode() == GTM_INVERTED &&
+           picture->GetParentNode()->GetChildNodes().front() != picture;
+}
+
 }  // namespace orvane::lvx

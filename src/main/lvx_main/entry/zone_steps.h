@@ -101,4 +101,7 @@ public:
     LVX_BarcodeReaderTaskSetting* const taskSetting;
 };
 
+// Whether a step works on the inverted picture behind another one: that is for light codes on a dark ground.
+bool IsForLightCodes(const ParameterNodeBase& node);
+
 }  // namespace orvane::lvx

@@ -238,8 +238,9 @@ TEST(PageReading, SmallCodesOfALargePage) {
     const std::vector<ReadCode> codes = PageReader(4).Read(page.Finish(0.3 * kModulePixels, 0.2, 4, random));
     EXPECT_EQ(codes.size(), kinds.size());
     for (const auto& [request, text] : kinds) {
-        EXPECT_TRUE(std::any_of(codes.begin(), codes.end(), [&](const ReadCode& code) { return code.text == text; }))
-            << text;
+        EXPECT_TRUE(std::any_of(codes.begin(), codes.end(), [&text = text](const ReadCode& code) {
+            return code.text == text;
+        })) << text;
     }
 }
 

@@ -44,9 +44,9 @@ TEST(Application, ImageOfARecordIsReleasedOnce) {
     {
         CDeformationResistedBarcode barcode(
             &image, [](const CImageData*) { ++releases; }, CQuadrilateral(), BF_QR_CODE);
-        CDeformationResistedBarcode other;
+        CDeformationResistedBarcode other, &same = other;
         other = std::move(barcode);
-        other = std::move(other);
+        other = std::move(same);
         EXPECT_FALSE(barcode.GetImageData());
         EXPECT_EQ(releases, 0);
     }

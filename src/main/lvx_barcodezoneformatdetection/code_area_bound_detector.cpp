@@ -11,14 +11,14 @@
 namespace orvane::lvx {
 
 void SetAllowedFromBarcodeFormat(uint64_t formats, BarcodeFormatContainer& container, bool isStatisticsZone) {
-    constexpr uint64_t kLinear =
+    constexpr uint64_t kInLinearZones =
         kLinearFormatMask | BF_GS1_DATABAR_LIMITED | BF_PHARMACODE_ONE_TRACK | BF_NONSTANDARD_BARCODE;
     struct Rule {
         uint64_t formats;
         uint32_t groups;
     };
     constexpr Rule kRules[] = {
-        {kLinear, BFG_LINEAR},           {BF_GS1_COMPOSITE, BFG_LINEAR | BFG_PDF417 | BFG_DATABAR},
+        {kInLinearZones, BFG_LINEAR},    {BF_GS1_COMPOSITE, BFG_LINEAR | BFG_PDF417 | BFG_DATABAR},
         {BF_PDF417, BFG_PDF417},         {BF_QR_CODE, BFG_QR},
         {BF_DATAMATRIX, BFG_DATAMATRIX}, {BF_AZTEC, BFG_AZTEC},
         {BF_GS1_DATABAR, BFG_DATABAR},   {BF_MICRO_QR, BFG_MICRO_QR}};

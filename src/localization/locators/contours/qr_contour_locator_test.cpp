@@ -158,7 +158,7 @@ TEST(SlowQrContourLocator, FindsCodesUnderAnyLook) {
                 const testing::SymbolPicture picture = testing::MakePicture(symbol, look, random);
                 const Zones zones = LocateQr(testing::Binarize(picture.image));
                 zoneCount += static_cast<int>(zones.size());
-                const auto isOfGroup = [group](const auto& zone) { return zone->formats.HasAnyFormat(group); };
+                const auto isOfGroup = [group = group](const auto& zone) { return zone->formats.HasAnyFormat(group); };
                 found += std::any_of(zones.begin(), zones.end(), isOfGroup) &&
                          IsNear(DistanceToZone(zones, picture.corners, c.modulePixels), symbol);
             }

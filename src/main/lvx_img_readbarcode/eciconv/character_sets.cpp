@@ -6,31 +6,32 @@
 namespace eciconv {
 namespace {
 
-// 0 in a table: no such character. The tables are written by scripts/make_character_tables.py.
-constexpr int kSingleByteSets = 19;
-constexpr uint16_t kSingleByte[kSingleByteSets][128] = {
+// 0 in a table: no such character. Rows follow each other without a gap. The tables are written by
+// scripts/make_character_tables.py.
+constexpr int kSingleByteRow = 0x80;
+constexpr uint16_t kSingleByte[] = {
 #include "main/lvx_img_readbarcode/eciconv/tables_single_byte.inc"
 };
 
 constexpr int kLowTrails = 0x7F - 0x40;  // trail bytes 0x40 to 0x7E come before the high ones in a row
 
 constexpr int kShiftJisRow = kLowTrails + 0xFD - 0x80;
-constexpr uint16_t kShiftJis[][kShiftJisRow] = {
+constexpr uint16_t kShiftJis[] = {
 #include "main/lvx_img_readbarcode/eciconv/tables_shift_jis.inc"
 };
 constexpr int kBig5Row = kLowTrails + 0xFF - 0xA1;
-constexpr uint16_t kBig5[][kBig5Row] = {
+constexpr uint16_t kBig5[] = {
 #include "main/lvx_img_readbarcode/eciconv/tables_big5.inc"
 };
 constexpr int kEucRow = 94;
-constexpr uint16_t kKsx1001[][kEucRow] = {
+constexpr uint16_t kKsx1001[] = {
 #include "main/lvx_img_readbarcode/eciconv/tables_ksx1001.inc"
 };
-constexpr uint16_t kGb2312[][kEucRow] = {
+constexpr uint16_t kGb2312[] = {
 #include "main/lvx_img_readbarcode/eciconv/tables_gb2312.inc"
 };
 constexpr int kGbkRow = kLowTrails + 0xFF - 0x80;
-constexpr uint16_t kGbk[][kGbkRow] = {
+constexpr uint16_t kGbk[] = {
 #include "main/lvx_img_readbarcode/eciconv/tables_gbk.inc"
 };
 
@@ -60,7 +61,7 @@ int AcceptMapped(uint32_t value, int length, uint32_t& codePoint) {
 template <int Set>
 int FromSingleByte(const uint8_t* source, int, uint32_t& codePoint) {
     const uint8_t byte = source[0];
-    return Accept(byte < 0x80 ? byte : kSingleByte[Set][byte - 0x80], 1, codePoint);
+    return Accept(byte < 0x80 ? byte : kSingleByte[Set * kSingleByteRow + byte - 0x80], 1, codePoint);
 }
 
 int FromShiftJis(const uint8_t* source, int length, uint32_t& codePoint) {
@@ -72,10 +73,9 @@ int FromShiftJis(const uint8_t* source, int length, uint32_t& codePoint) {
     const int trail = source[1];
     if (!IsBetween(trail, 0x40, 0x7E) && !IsBetween(trail, 0x80, 0xFC)) return 0;
     const int column = trail - (trail < 0x80 ? 0x40 : 0x41);
-    if (IsBetween(lead, 0x81, 0x9F)) return AcceptMapped(kShiftJis[lead - 0x81][column], 2, codePoint);
-    if (IsBetween(lead, 0xE0, 0xEA)) return AcceptMapped(kShiftJis[lead - 0xE0 + 31][column], 2, codePoint);
     if (IsBetween(lead, 0xF0, 0xF9)) return Accept(0xE000 + (lead - 0xF0) * kShiftJisRow + column, 2, codePoint);
-    return 0;
+    const int row = IsBetween(lead, 0x81, 0x9F) ? lead - 0x81 : IsBetween(lead, 0xE0, 0xEA) ? lead - 0xE0 + 31 : -1;
+    return row < 0 ? 0 : AcceptMapped(kShiftJis[row * kShiftJisRow + column], 2, codePoint);
 }
 
 int FromBig5(const uint8_t* source, int length, uint32_t& codePoint) {
@@ -84,8 +84,9 @@ int FromBig5(const uint8_t* source, int length, uint32_t& codePoint) {
     if (!IsBetween(lead, 0xA1, 0xF9) || lead == 0xC8 || length < 2) return 0;
 
     const int trail = source[1];
-    if (IsBetween(trail, 0x40, 0x7E)) return AcceptMapped(kBig5[lead - 0xA1][trail - 0x40], 2, codePoint);
-    if (IsBetween(trail, 0xA1, 0xFE)) return AcceptMapped(kBig5[lead - 0xA1][trail - 0xA1 + kLowTrails], 2, codePoint);
+    const uint16_t* row = kBig5 + (lead - 0xA1) * kBig5Row;
+    if (IsBetween(trail, 0x40, 0x7E)) return AcceptMapped(row[trail - 0x40], 2, codePoint);
+    if (IsBetween(trail, 0xA1, 0xFE)) return AcceptMapped(row[trail - 0xA1 + kLowTrails], 2, codePoint);
     return 0;
 }
 
@@ -95,7 +96,7 @@ int FromKsx1001(const uint8_t* source, int length, uint32_t& codePoint) {
     if (length < 2 || !IsBetween(source[1], 0xA1, 0xFE)) return 0;
     // The two rows left out are free for users' characters.
     if (!IsBetween(lead, 0xA1, 0xAC) && !IsBetween(lead, 0xB0, 0xC8) && !IsBetween(lead, 0xCA, 0xFD)) return 0;
-    return AcceptMapped(kKsx1001[lead - 0xA1][source[1] - 0xA1], 2, codePoint);
+    return AcceptMapped(kKsx1001[(lead - 0xA1) * kEucRow + source[1] - 0xA1], 2, codePoint);
 }
 
 int FromGb2312(const uint8_t* source, int length, uint32_t& codePoint) {
@@ -103,7 +104,7 @@ int FromGb2312(const uint8_t* source, int length, uint32_t& codePoint) {
     if (lead < 0x80) return Accept(lead, 1, codePoint);
     if (length < 2 || !IsBetween(source[1], 0xA1, 0xFE)) return 0;
     if (!IsBetween(lead, 0xA1, 0xA9) && !IsBetween(lead, 0xB0, 0xF7)) return 0;
-    return AcceptMapped(kGb2312[lead - 0xA1][source[1] - 0xA1], 2, codePoint);
+    return AcceptMapped(kGb2312[(lead - 0xA1) * kEucRow + source[1] - 0xA1], 2, codePoint);
 }
 
 int FromGbk(const uint8_t* source, int length, uint32_t& codePoint) {
@@ -113,7 +114,7 @@ int FromGbk(const uint8_t* source, int length, uint32_t& codePoint) {
 
     const int trail = source[1];
     if (!IsBetween(trail, 0x40, 0x7E) && !IsBetween(trail, 0x80, 0xFE)) return 0;
-    return AcceptMapped(kGbk[lead - 0x81][trail - (trail < 0x80 ? 0x40 : 0x41)], 2, codePoint);
+    return AcceptMapped(kGbk[(lead - 0x81) * kGbkRow + trail - (trail < 0x80 ? 0x40 : 0x41)], 2, codePoint);
 }
 
 bool ComesFirst(const CodeMapping& mapping, uint32_t code) { return mapping.code < code; }

@@ -462,8 +462,10 @@ TEST(LinearPageReading, NeighboursAreReadOneByOne) {
         std::vector<std::vector<SymbolRequest>> rows;
         int gapModules;
         bool hasRules;
+        double modulePixels = 3;
     };
     const auto upca = [](const char* data) { return SymbolRequest{"34", data, {}}; };
+    const auto upceWithAddOn = [](const char* data) { return SymbolRequest{"37", data, {}}; };
     const auto pdf417 = [](const char* data) { return SymbolRequest{"55", data, {"--cols=3"}}; };
     const auto micro = [](const char* data) { return SymbolRequest{"84", data, {"--cols=1", "--height=34"}}; };
     const auto flatMicro = [](const char* data) { return SymbolRequest{"84", data, {"--cols=3", "--height=16"}}; };
@@ -508,17 +510,22 @@ TEST(LinearPageReading, NeighboursAreReadOneByOne) {
                {{"81", "[01]90012345678908[10]26G8GH768BH6", {"--cols=2", "--height=108"}}}},
               13,
               false},
+             {"small ones, whose add-ons have as many bars as the patterns of two MicroPDF417 codes",
+              {{upceWithAddOn("0829261+25"), upceWithAddOn("0837366+37"), upceWithAddOn("0802698+29")}},
+              18,
+              false,
+              2.1},
              {"like the rows of a DataBar", {{upca("86656860364")}, {upca("28609574339")}}, 9, false},
          }) {
         const DrawnSymbol sheet = DrawSheet(c.rows, c.gapModules, c.hasRules);
         for (double degrees : {0, 90, 12}) {
             const std::vector<ReadCode> codes =
-                reader.Read(MakePicture(sheet, {.modulePixels = 3, .degrees = degrees}, random).image);
+                reader.Read(MakePicture(sheet, {.modulePixels = c.modulePixels, .degrees = degrees}, random).image);
             size_t count = 0;
             for (const auto& row : c.rows) {
                 count += row.size();
                 for (const SymbolRequest& request : row) {
-                    std::string text = request.data;
+                    std::string text = request.data.substr(0, request.data.find('+'));  // a check digit follows
                     std::erase_if(text, [](char sign) { return sign == '[' || sign == ']'; });
                     EXPECT_EQ(std::count_if(codes.begin(), codes.end(),
                                             [&text](const ReadCode& code) { return code.text.starts_with(text); }),

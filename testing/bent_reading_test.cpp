@@ -63,12 +63,10 @@ TEST(BentReading, TextAroundACodeMovesNoCorner) {
         const char *symbology, *version, *text;
         double quietModules, bendPixels;
         uint32_t seed;  // of the text around
-    } cases[] = {{"58", "--vers=2", "bent code 35000105", 4, 20, 128},
-                 {"58", "--vers=3", "bent code 72000216", 4, 8, 165},
-                 {"71", "--vers=7", "bent code 47000141", 2, 16, 140},
-                 {"71", "--vers=8", "bent code 10261327", 2, 22, 1033},
-                 {"71", "--vers=10", "bent code 10071271", 2, 14, 1009},
-                 {"71", "--vers=11", "bent code 10197975", 2, 14, 1025}};
+    } cases[] = {
+        {"58", "--vers=2", "bent code 35000105", 4, 20, 128},   {"58", "--vers=3", "bent code 72000216", 4, 8, 165},
+        {"71", "--vers=7", "bent code 47000141", 2, 16, 140},   {"71", "--vers=8", "bent code 10261327", 2, 22, 1033},
+        {"71", "--vers=10", "bent code 10071271", 2, 14, 1009}, {"71", "--vers=11", "bent code 10197975", 2, 14, 1025}};
     for (const auto& [symbology, version, text, quietModules, bendPixels, seed] : cases) {
         std::mt19937 random(seed);
         Look look;

@@ -94,7 +94,8 @@ TEST(PostalPageReading, LinesFindEveryCodeOfARow) {
     EXPECT_EQ(PageReader(MakeSettingsOfOneMode("LM_LINES")).Read(row).size(), codes.size());
 }
 
-// Letters close above and below come into the group of bars, and where these lean, tall ones don't stand above themselves.
+// Letters close above and below come into the group of bars, and where these lean, tall ones don't stand above
+// themselves.
 TEST(PostalPageReading, LeaningCodesBetweenLinesOfPrint) {
     constexpr int kPages = 40, kFewestRead = 24;
     std::mt19937 random(TestSeed(6));

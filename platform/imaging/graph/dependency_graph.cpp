@@ -79,8 +79,7 @@ void OVTargetROIDef::HandleEvent(const TargetROIDefEvent& event) {
         auto taskOutput = MakeOVRefOfObject<OVTaskOutput>(target, event.output.region, name, mFilter != nullptr,
                                                           mGraph->GetResultItemCreator());
         output->AddTaskOutput(taskOutput);
-        event.context->taskUnits->push(
-            MakeOVRefOfObject<OVTargetTaskUnit>(task, taskOutput, event.context->semaphore));
+        event.context->taskUnits->push(MakeOVRefOfObject<OVTargetTaskUnit>(task, taskOutput, event.context->semaphore));
     }
 }
 

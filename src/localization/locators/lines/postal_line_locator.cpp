@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "localization/locators/patterns/quad_cells.h"
 #include "localization/locators/patterns/postal_verification.h"
+#include "localization/locators/patterns/quad_cells.h"
 #include "localization/shapes/bar_line_geometry.h"
 #include "platform/base/mathutils.h"
 #include "settings/mode_values.h"

@@ -63,6 +63,16 @@ void ReplaceAddOn(Result& whole, const Result& addOn) {
     SetTextWithAddOn(*whole.attachedObjects[1], addOn.text);
 }
 
+// What was hardly read together with its add-on is as sure as the same digits without it.
+void TrustSurerReading(Result& whole, const Records& records) {
+    const Result &code = *whole.attachedObjects[0], &addOn = *whole.attachedObjects[1];
+    for (const DecodeResultImageRecord& record : records) {
+        const Result& other = *record.result;
+        if (!IsEanUpc(other) || other.text != code.text || other.confidence <= code.confidence) continue;
+        whole.confidence = std::max(whole.confidence, JoinConfidences(other.confidence, addOn.confidence));
+    }
+}
+
 void RemovePieces(Records& records) {
     std::erase_if(records, [](const DecodeResultImageRecord& record) {
         return IsAddOn(*record.result) || (IsEanUpc(*record.result) && record.result->attachedObjects.size() < 2);
@@ -122,6 +132,7 @@ void HandBackBestResult(DW_DeblurModes& wrapper, DP_DeblurModes& processor, Reco
     int reach = 0;
     const Pair pair = FindPair(results);
     if (pair.whole) {
+        TrustSurerReading(*pair.whole->result, results);
         if (pair.addOn) ReplaceAddOn(*pair.whole->result, *pair.addOn->result);
         RemovePieces(results);
     } else if (pair.code && pair.addOn) {

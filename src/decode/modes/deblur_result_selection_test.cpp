@@ -38,6 +38,7 @@ struct HandedBack {
     std::string text, bytes;
     int right = 0;
     size_t parts = 0;
+    int confidence = 0;
 };
 
 // The second result is read in an image of twice the size.
@@ -61,7 +62,7 @@ public:
         if (!barcode) return {};
         const auto& bytes = barcode->payload.bytes;
         return {barcode->payload.text, bytes ? std::string(bytes->data(), bytes->data() + bytes->size()) : "",
-                barcode->GetVertices()[1].x, barcode->extendedResults.size() - 1};
+                barcode->GetVertices()[1].x, barcode->extendedResults.size() - 1, barcode->GetConfidence()};
     }
 
     OVRef<DW_DeblurModes> wrapper = MakeOVRefOfObject<DW_DeblurModes>();
@@ -122,6 +123,23 @@ TEST(DeblurResultSelection, PiecesOfAWholeReadingGo) {
     selection.Add({BF_EAN_13, "4006381333931-12", 80}, {MakeResult(kEan13), MakeResult(kAddOn)});
     EXPECT_EQ(selection.Run().text, "4006381333931-34") << "the add-on that was read alone is surer";
     EXPECT_EQ(selection.records.size(), 1u);
+}
+
+// Else a reading without the add-on, from another zone, would win.
+TEST(DeblurResultSelection, AWholeReadingIsAsSureAsTheSameDigitsAlone) {
+    struct Case {
+        const char *name, *text;
+        int confidence, expected;
+    };
+    for (const Case& c : std::vector<Case>{{"the same digits", "4006381333931", 70, 64},
+                                           {"the same digits, hardly read as well", "4006381333931", 40, 40},
+                                           {"other digits", "4006381333900", 70, 20}}) {
+        Selection selection;
+        selection.Add({BF_EAN_13, c.text, c.confidence});
+        selection.Add({BF_EAN_13, "4006381333931-12", 20},
+                      {MakeResult({BF_EAN_13, "4006381333931", 20}), MakeResult({BF_TWO_DIGIT_ADD_ON, "12", 64})});
+        EXPECT_EQ(selection.Run().confidence, c.expected) << c.name;
+    }
 }
 
 TEST(DeblurResultSelection, NothingRead) {

@@ -175,10 +175,7 @@ void Merge(matrixcore::Result& result, const OVRef<matrixcore::Result>& addOn) {
     }
     SetTextWithAddOn(result, result.text + kAddOnSeparator + addOn->text);
     result.setWidth(result.getWidth() + kGapModules * result.getModuleSize() + addOn->getWidth());
-    constexpr int kSureCode = 50;  // one that is hardly read doesn't become sure by its add-on
-    if (result.getConfidence() >= kSureCode || addOn->getConfidence() < result.getConfidence()) {
-        result.setConfidence(addOn->getConfidence());
-    }
+    result.setConfidence(JoinConfidences(result.getConfidence(), addOn->getConfidence()));
 }
 
 // Whether the digits of a row are alike in width: seven modules each, without the separators between them.
@@ -218,6 +215,11 @@ bool StandsBehind(const OV_Quad& addOn, size_t digitCount, const OV_Quad& code) 
     const double moduleSize = width / static_cast<double>(kStartModules + kDigitModules * digitCount);
     const double gap = code.GetEdges()[1].GetMidPoint().DistanceTo(addOn.GetCentralPoint()) - width / 2;
     return gap >= 0 && gap <= kWidestGapModules * moduleSize;
+}
+
+int JoinConfidences(int code, int addOn) {
+    constexpr int kSureCode = 50;
+    return code >= kSureCode ? addOn : std::min(code, addOn);
 }
 
 bool IsAddOnSeenOnRows(const LVXOnedDecoderBase& decoder, const std::string& text) {

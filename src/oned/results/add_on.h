@@ -11,6 +11,9 @@ namespace orvane::lvx {
 // Whether the add-on follows the end of the code, not that of a neighbour that the zone holds too.
 bool StandsBehind(const OV_Quad& addOn, size_t digitCount, const OV_Quad& code);
 
+// The confidence of both together. A code that is hardly read doesn't become sure by its add-on.
+int JoinConfidences(int code, int addOn);
+
 class LVXOnedDecoderBase;
 
 // Whether rows show the digits of an add-on by themselves. Together, rows of mere background may give a text that

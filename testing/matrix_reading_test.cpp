@@ -251,6 +251,7 @@ std::string ReadDotCode(PageReader& reader, const std::string& text, Look look, 
     constexpr double kDrawnPixels = 20;
     look.modulePixels /= kDrawnPixels;
     look.marginModules *= kDrawnPixels;
+    look.blurModules *= kDrawnPixels;
     const DrawnSymbol symbol = DrawSymbol({"115", text, {"--scale=10", "--dotsize=" + dotSize}});
     return symbol.modules.empty() ? symbol.error : ReadOnly(reader, MakePicture(symbol, look, random).image);
 }
@@ -262,6 +263,7 @@ TEST(MatrixReading, DotCodeAsCamerasShowIt) {
          {Look{.modulePixels = 4}, Look{.modulePixels = 5, .degrees = 90}, Look{.modulePixels = 5, .degrees = 6},
           Look{.modulePixels = 5, .degrees = 98}, Look{.modulePixels = 6, .degrees = 6},
           Look{.modulePixels = 6, .degrees = 33, .perspective = 0.04},
+          Look{.modulePixels = 3.3, .degrees = 204, .perspective = 0.04, .blurModules = 0.2},
           Look{.modulePixels = 12, .degrees = 200, .noiseSigma = 10}}) {
         EXPECT_EQ(ReadDotCode(reader, "LOT 12345", look, random), "LOT 12345")
             << look.modulePixels << " at " << look.degrees;

@@ -139,22 +139,26 @@ std::vector<OVRef<LVX_CodeArea>> LVX1DContourLocator::Split(const Members& row, 
 // Whether a gap lies between an EAN/UPC code and its add-on, which stands nearer to that code than to the next one. At
 // an end of the row the next one is as far away as codes are, or it is the add-on's own, which isn't in the row.
 bool LVX1DContourLocator::LeadsToAddOn(const Members& row, const std::vector<White>& gaps, size_t gap) const {
-    constexpr size_t kBarsOfTwoDigits = 7, kBarsOfFiveDigits = 16;
     constexpr float kClearlyNearer = 0.9f;
     const auto isWider = [](const White& a, const White& b) { return a.width < b.width; };
     const float beyondRow = kClearlyNearer * std::max_element(gaps.begin(), gaps.end(), isWider)->width;
     const bool isFirst = gap == 0, isLast = gap + 1 == gaps.size();
-    const size_t start = isFirst ? 0 : gaps[gap - 1].behind, middle = gaps[gap].behind,
-                 end = isLast ? row.size() : gaps[gap + 1].behind;
-    // A PDF417 code has as many blocks at times, but not all of them plain bars.
-    const auto isAddOn = [&](size_t from, size_t to) {
-        const size_t bars = to - from;
-        return (bars == kBarsOfTwoDigits || bars == kBarsOfFiveDigits) &&
-               std::none_of(row.begin() + ptrdiff_t(from), row.begin() + ptrdiff_t(to),
-                            [this](const GroupMember& bar) { return IsMarked(BlockOf(bar)); });
-    };
-    return (isAddOn(start, middle) && gaps[gap].width < (isFirst ? beyondRow : gaps[gap - 1].width)) ||
-           (isAddOn(middle, end) && gaps[gap].width < (isLast ? beyondRow : gaps[gap + 1].width));
+    const size_t before = isFirst ? 0 : gaps[gap - 1].behind, behind = isLast ? row.size() : gaps[gap + 1].behind;
+    return (MayBeAddOn(row, before, gaps[gap].behind) &&
+            gaps[gap].width < (isFirst ? beyondRow : gaps[gap - 1].width)) ||
+           (MayBeAddOn(row, gaps[gap].behind, behind) && gaps[gap].width < (isLast ? beyondRow : gaps[gap + 1].width));
+}
+
+// By the number of its bars. Some PDF417 codes have as many blocks, but half of them with marked sides; of a blurred
+// add-on it is one or two.
+bool LVX1DContourLocator::MayBeAddOn(const Members& row, size_t first, size_t end) const {
+    constexpr size_t kBarsOfTwoDigits = 7, kBarsOfFiveDigits = 16;
+    constexpr double kMostMarked = 0.25;
+    const size_t bars = end - first;
+    if (bars != kBarsOfTwoDigits && bars != kBarsOfFiveDigits) return false;
+    const auto marked = std::count_if(row.begin() + ptrdiff_t(first), row.begin() + ptrdiff_t(end),
+                                      [this](const GroupMember& bar) { return IsMarked(BlockOf(bar)); });
+    return double(marked) <= kMostMarked * double(bars);
 }
 
 // The blocks of one row as a group, in order across the code.

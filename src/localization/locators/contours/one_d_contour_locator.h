@@ -48,6 +48,7 @@ private:
     BarBlockGroup RegroupBars(const std::vector<int>& blocks) const;
     std::vector<OVRef<LVX_CodeArea>> Split(const std::vector<GroupMember>& row, float gap, FewestBars fewest) const;
     bool LeadsToAddOn(const std::vector<GroupMember>& row, const std::vector<White>& gaps, size_t gap) const;
+    bool MayBeAddOn(const std::vector<GroupMember>& row, size_t first, size_t end) const;
     std::vector<White> MeasureWhites(const std::vector<GroupMember>& row) const;
     float MeasureNarrowBars(const std::vector<GroupMember>& row) const;
     bool FitCrossLines(const Row& row, const std::vector<GroupMember>& members, OV_LineSegmentEnhanced& one,

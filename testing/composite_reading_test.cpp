@@ -157,7 +157,7 @@ TEST(CompositeReading, NeighboursKeepTheirOwnComponents) {
             EXPECT_TRUE(std::any_of(c.codes.begin(), c.codes.end(),
                                     [&code](const auto& parts) {
                                         return code.text.find(WithoutBrackets(parts[0])) != std::string::npos &&
-                                               code.text.ends_with("|" + WithoutBrackets(parts[1]));
+                                               code.text.ends_with(WithoutBrackets("|" + parts[1]));
                                     }))
                 << c.name << ": " << code.text;
         }

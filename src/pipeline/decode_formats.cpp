@@ -82,11 +82,7 @@ bool Allows(const LVX_BarcodeFormatSpecification& specification, const ZoneShape
 }  // namespace
 
 uint64_t ContainerToPublicFormat(const BarcodeFormatContainer& container) {
-    struct GroupFormats {
-        uint32_t group;
-        uint64_t formats;
-    };
-    static constexpr GroupFormats kSurestFirst[] = {
+    static constexpr FormatGroup kSurestFirst[] = {
         {BFG_DOTCODE, BF_DOTCODE},       {BFG_POSTAL, BF_POSTALCODE | BF_PHARMACODE_TWO_TRACK},
         {BFG_MICRO_QR, BF_MICRO_QR},     {BFG_MICRO_PDF417, BF_MICRO_PDF417},
         {BFG_MAXICODE, BF_MAXICODE},     {BFG_DATABAR, BF_GS1_DATABAR},
@@ -94,7 +90,8 @@ uint64_t ContainerToPublicFormat(const BarcodeFormatContainer& container) {
         {BFG_DATAMATRIX, BF_DATAMATRIX}, {BFG_QR, BF_QR_CODE},
         {BFG_LINEAR, BF_ONED},
     };
-    for (const GroupFormats& entry : kSurestFirst) {
+    static_assert(GroupsIn(kSurestFirst) == kAllGroups, "zones of the missing group would allow no format");
+    for (const FormatGroup& entry : kSurestFirst) {
         if (container.HasAnyFormat(entry.group)) return entry.formats;
     }
     return BF_NONE;

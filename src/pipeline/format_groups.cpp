@@ -1,25 +1,18 @@
 #include "pipeline/format_groups.h"
 
-#include "settings/barcode_format.h"
+#include "settings/format_families.h"
 
 namespace orvane::lvx {
-namespace {
 
-struct FormatGroup {
-    uint32_t group;
-    uint64_t formats;
-};
-constexpr FormatGroup kFormatGroups[kFormatGroupCount] = {
-    // by group index
-    {BFG_LINEAR, BF_ONED},           {BFG_PDF417, BF_PDF417},
-    {BFG_DATAMATRIX, BF_DATAMATRIX}, {BFG_QR, BF_QR_CODE},
-    {BFG_AZTEC, BF_AZTEC},           {BFG_DATABAR, BF_GS1_DATABAR},
-    {BFG_MAXICODE, BF_MAXICODE},     {BFG_MICRO_PDF417, BF_MICRO_PDF417},
-    {BFG_MICRO_QR, BF_MICRO_QR},     {BFG_POSTAL, BF_POSTALCODE},
-    {BFG_DOTCODE, BF_DOTCODE},
-};
-
-}  // namespace
+static_assert(
+    [] {
+        constexpr uint64_t kWithoutGroup = kLinearFormatMask | BF_PATCHCODE | kAddOnFormats | BF_GS1_COMPOSITE |
+                                           BF_NONSTANDARD_BARCODE | BF_PHARMACODE;
+        uint64_t named = 0;
+        for (int i = 0; i < kSingleBarcodeFormats; ++i) named |= kBarcodeFormatNames[i].formats;
+        return ((named ^ FormatsOf(kAllGroups)) & ~kWithoutGroup) == 0;
+    }(),
+    "a format has a name but no group, or a group but no name");
 
 int BarcodeFormatContainer::GetFormatIndex(uint32_t groups) {
     for (int index = 0; index < kFormatGroupCount; ++index) {
@@ -47,21 +40,18 @@ uint32_t PublicFormatsToGroupMask(uint64_t formats, BarcodeFormatContainer& cont
 }
 
 void GroupMaskToPublicFormats(BarcodeFormatContainer container, uint64_t* formats) {
-    *formats = 0;
-    for (const FormatGroup& entry : kFormatGroups) {
-        if (container.groups & entry.group) *formats |= entry.formats;
-    }
+    *formats = FormatsOf(container.groups);
 }
 
 uint64_t MapDeblurFormatFlagsToBarcodeFormat(const BarcodeFormatContainer& container) {
-    uint64_t formats = 0;
-    for (uint32_t group : {BFG_LINEAR, BFG_DATAMATRIX, BFG_PDF417, BFG_QR, BFG_AZTEC, BFG_DATABAR, BFG_MAXICODE,
-                           BFG_MICRO_PDF417, BFG_MICRO_QR, BFG_POSTAL, BFG_DOTCODE}) {
-        if (!container.HasAnyFormat(group)) continue;
-        GroupMaskToPublicFormats(BarcodeFormatContainer(static_cast<int>(group)), &formats);
-        break;
+    static constexpr uint32_t kInOrder[] = {BFG_LINEAR,   BFG_DATAMATRIX, BFG_PDF417,   BFG_QR,
+                                            BFG_AZTEC,    BFG_DATABAR,    BFG_MAXICODE, BFG_MICRO_PDF417,
+                                            BFG_MICRO_QR, BFG_POSTAL,     BFG_DOTCODE};
+    static_assert(GroupsIn(kInOrder) == kAllGroups, "no network model would serve the missing group");
+    for (uint32_t group : kInOrder) {
+        if (container.HasAnyFormat(group)) return FormatsOf(group);
     }
-    return formats;
+    return 0;
 }
 
 }  // namespace orvane::lvx

@@ -94,9 +94,9 @@ int LocalizedBarcodeObject::GetConfidence() const {
     BarcodeFormatContainer possibleGroups;
     PublicFormatsToGroupMask(possibleFormats, possibleGroups);
     int sum = 0, count = 0;
-    for (uint32_t group = BFG_LINEAR; group <= BFG_DOTCODE; group <<= 1) {
-        if (!possibleGroups.HasAnyFormat(group)) continue;
-        sum += static_cast<int8_t>(formats.GetConfidence(group));
+    for (const FormatGroup& entry : kFormatGroups) {
+        if (!possibleGroups.HasAnyFormat(entry.group)) continue;
+        sum += static_cast<int8_t>(formats.GetConfidence(entry.group));
         ++count;
     }
     confidence = count > 0 ? sum / count : 0;

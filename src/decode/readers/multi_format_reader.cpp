@@ -9,6 +9,7 @@
 #include "decode/readers/pdf417_reader.h"
 #include "decode/readers/qr_reader.h"
 #include "pipeline/code_area_helpers.h"
+#include "pipeline/format_groups.h"
 #include "platform/base/ovlog.h"
 #include "platform/imaging/ov_draw.h"
 #include "settings/barcode_format.h"
@@ -41,6 +42,13 @@ constexpr ReaderOfFormat kReaders[] = {
     {BF_MICRO_PDF417, MakeReader<MicroPDF417Reader>, MM_BOTH},
     {BF_DOTCODE, MakeReader<DotCodeReader>, MM_BOTH},
 };
+static_assert(
+    [] {
+        uint64_t read = 0;
+        for (const ReaderOfFormat& row : kReaders) read |= row.format;
+        return read == FormatsOf(kMatrixGroups);
+    }(),
+    "a matrix code has a group but no reader, or a reader but no group");
 
 }  // namespace
 

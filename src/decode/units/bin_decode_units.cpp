@@ -27,35 +27,36 @@ constexpr uint64_t kCommonFormats = 0xFF;  // from Code 39 to UPC-A
 
 constexpr uint64_t kPartsOfComposites = kFormatsWithComponent | kComponentFormats;
 
-// Deblurring
-
-struct FormatsOfGroup {
-    uint32_t group;
-    uint64_t formats;
-};
-
-uint64_t FormatsToDeblur(const LVX_CodeArea& area) {
-    constexpr uint64_t kLinear = kPlainLinearFormats | BF_GS1_DATABAR_LIMITED | BF_GS1_COMPOSITE;
-    static constexpr FormatsOfGroup kGroups[] = {
-        {BFG_PDF417, BF_PDF417 | BF_GS1_COMPOSITE},
+uint64_t FormatOfMatrixZone(const BarcodeFormatContainer& groups) {
+    static constexpr FormatGroup kInOrder[] = {
+        {BFG_PDF417, BF_PDF417},
         {BFG_QR, BF_QR_CODE},
         {BFG_DATAMATRIX, BF_DATAMATRIX},
         {BFG_AZTEC, BF_AZTEC},
-        {BFG_MICRO_QR, BF_MICRO_QR},
-        {BFG_MICRO_PDF417, BF_MICRO_PDF417 | BF_GS1_COMPOSITE},
         {BFG_MAXICODE, BF_MAXICODE},
+        {BFG_MICRO_QR, BF_MICRO_QR},
+        {BFG_MICRO_PDF417, BF_MICRO_PDF417},
         {BFG_DOTCODE, BF_DOTCODE},
     };
+    static_assert(GroupsIn(kInOrder) == kMatrixGroups, "no unit would read the missing group");
+    for (const FormatGroup& entry : kInOrder) {
+        if (groups.HasAnyFormat(entry.group)) return entry.formats;
+    }
+    return 0;
+}
+
+// Deblurring
+
+uint64_t FormatsToDeblur(const LVX_CodeArea& area) {
+    constexpr uint64_t kLinear = kPlainLinearFormats | BF_GS1_DATABAR_LIMITED | BF_GS1_COMPOSITE;
     const BarcodeFormatContainer& groups = area.formats;
     if (groups.IsFormat(BFG_LINEAR)) return kLinear | BF_PHARMACODE_ONE_TRACK;
     if (groups.HasAnyFormat(BFG_DATABAR)) {
         const bool isSurelyStacked = !groups.HasAnyFormat(BFG_LINEAR) && area.dataBar.stacked;
         return isSurelyStacked ? BF_GS1_DATABAR | BF_GS1_COMPOSITE : kLinear | BF_GS1_DATABAR;
     }
-    for (const FormatsOfGroup& entry : kGroups) {
-        if (groups.HasAnyFormat(entry.group)) return entry.formats;
-    }
-    return 0;
+    const uint64_t format = FormatOfMatrixZone(groups);
+    return format & kComponentFormats ? format | BF_GS1_COMPOSITE : format;
 }
 
 void AddDeblurUnit(const PreparedMode& mode, uint64_t formats, Units& units) {
@@ -139,24 +140,11 @@ bool BinUnits::IsPostal() const {
 }
 
 bool BinUnits::SuitsZone(uint64_t format) const {
-    static constexpr FormatsOfGroup kMatrixGroups[] = {
-        {BFG_PDF417, BF_PDF417},
-        {BFG_QR, BF_QR_CODE},
-        {BFG_DATAMATRIX, BF_DATAMATRIX},
-        {BFG_AZTEC, BF_AZTEC},
-        {BFG_MAXICODE, BF_MAXICODE},
-        {BFG_MICRO_QR, BF_MICRO_QR},
-        {BFG_MICRO_PDF417, BF_MICRO_PDF417},
-        {BFG_DOTCODE, BF_DOTCODE},
-    };
     const BarcodeFormatContainer& groups = area.formats;
     if (groups.IsFormat(BFG_LINEAR)) return (format & (kFormatsOfPlainUnits | kTelepenFormats)) != 0;
     if (groups.HasAnyFormat(BFG_DATABAR)) return (format & kScannedFormats) != 0;
     if (IsPostal()) return (format & kPostalFormats) != 0;
-    for (const FormatsOfGroup& entry : kMatrixGroups) {
-        if (groups.HasAnyFormat(entry.group)) return format == entry.formats;
-    }
-    return false;
+    return format == FormatOfMatrixZone(groups);
 }
 
 // Formats that the unit of a related one reads as well.

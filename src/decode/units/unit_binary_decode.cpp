@@ -1,8 +1,5 @@
 #include "decode/units/unit_binary_decode.h"
 
-#include <algorithm>
-#include <iterator>
-
 #include "decode/readers/multi_format_reader.h"
 #include "decode/units/unit_binarization.h"
 #include "pipeline/function_log.h"
@@ -13,11 +10,7 @@ namespace {
 
 // A zone that may hold several matrix codes has no one way of being binarised.
 bool AdmitsBinarization(const BarcodeFormatContainer& formats) {
-    static constexpr uint32_t kOnlyAlone[] = {BFG_PDF417,   BFG_DATAMATRIX,   BFG_QR,      BFG_AZTEC,
-                                              BFG_MAXICODE, BFG_MICRO_PDF417, BFG_MICRO_QR};
-    return formats.HasAnyFormat(BFG_LINEAR | BFG_DATABAR | BFG_POSTAL | BFG_DOTCODE) ||
-           std::any_of(std::begin(kOnlyAlone), std::end(kOnlyAlone),
-                       [&formats](uint32_t group) { return formats.IsFormat(group); });
+    return formats.HasAnyFormat(BFG_LINEAR | BFG_DATABAR | BFG_POSTAL | BFG_DOTCODE) || IsOneGroup(formats.groups);
 }
 
 }  // namespace

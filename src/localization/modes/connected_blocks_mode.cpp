@@ -61,6 +61,13 @@ public:
             {BF_AZTEC, &ConnectedBlocksSearch::LocateAztec},
             {BF_GS1_DATABAR | BF_GS1_COMPOSITE, &ConnectedBlocksSearch::LocateDataBar},
         };
+        static_assert(
+            [] {
+                uint64_t located = BF_DOTCODE;  // by LM_STATISTICS_MARKS
+                for (const Family& family : kFamilies) located |= family.formats;
+                return (FormatsOf(kAllGroups) & ~located) == 0;
+            }(),
+            "nothing finds the codes of a group");
         for (const Family& family : kFamilies) {
             if (ShouldStopAtCheckPoint(mZones)) break;
             if (!(mZones.formats & family.formats)) continue;

@@ -313,16 +313,18 @@ std::vector<FormatGroupTry> ListFormatGroupTries(const LVX_CodeAreaDecoder& deco
     const auto addIfPossible = [&](uint32_t group) {
         if (object.formats.HasAnyFormat(group)) add(group);
     };
-    for (uint32_t group : {BFG_POSTAL, BFG_PDF417}) addIfPossible(group);
+    static constexpr uint32_t kBeforeLinear[] = {BFG_POSTAL, BFG_PDF417};
+    static constexpr uint32_t kBehindLinear[] = {BFG_MICRO_PDF417, BFG_DATAMATRIX, BFG_QR,     BFG_AZTEC,
+                                                 BFG_MAXICODE,     BFG_MICRO_QR,   BFG_DOTCODE};
+    static_assert((GroupsIn(kBeforeLinear) | kLinearAndDataBar | GroupsIn(kBehindLinear)) == kAllGroups,
+                  "zones of the missing group would never be decoded");
+    for (uint32_t group : kBeforeLinear) addIfPossible(group);
     const uint32_t linearGroups = object.formats.groups & kLinearAndDataBar;
     if (linearGroups == kLinearAndDataBar) object.dataBar.stacked = false;
     // Where a matrix code is as likely, the linear decoders come last.
     const bool isLinearLast = linearGroups == BFG_LINEAR && object.linearClassificationState == LCS_MAY_BE_MATRIX_CODE;
     if (linearGroups != 0 && !isLinearLast) add(linearGroups);
-    for (uint32_t group :
-         {BFG_MICRO_PDF417, BFG_DATAMATRIX, BFG_QR, BFG_AZTEC, BFG_MAXICODE, BFG_MICRO_QR, BFG_DOTCODE}) {
-        addIfPossible(group);
-    }
+    for (uint32_t group : kBehindLinear) addIfPossible(group);
     if (isLinearLast) add(linearGroups);
     return tries;
 }

@@ -1,6 +1,7 @@
 #include "main/lvx_barcodezoneformatdetection/code_area_bound_detector.h"
 
 #include <algorithm>
+#include <span>
 #include <utility>
 
 #include "pipeline/function_log.h"
@@ -13,25 +14,30 @@ namespace orvane::lvx {
 void SetAllowedFromBarcodeFormat(uint64_t formats, BarcodeFormatContainer& container, bool isStatisticsZone) {
     constexpr uint64_t kInLinearZones =
         kLinearFormatMask | BF_GS1_DATABAR_LIMITED | BF_PHARMACODE_ONE_TRACK | BF_NONSTANDARD_BARCODE;
-    struct Rule {
-        uint64_t formats;
-        uint32_t groups;
+    static constexpr FormatGroup kInAnyZone[] = {
+        {BFG_LINEAR, kInLinearZones | BF_GS1_COMPOSITE},
+        {BFG_PDF417, BF_PDF417 | BF_GS1_COMPOSITE},
+        {BFG_DATABAR, BF_GS1_DATABAR | BF_GS1_COMPOSITE},
+        {BFG_QR, BF_QR_CODE},
+        {BFG_DATAMATRIX, BF_DATAMATRIX},
+        {BFG_AZTEC, BF_AZTEC},
+        {BFG_MICRO_QR, BF_MICRO_QR},
     };
-    constexpr Rule kRules[] = {
-        {kInLinearZones, BFG_LINEAR},    {BF_GS1_COMPOSITE, BFG_LINEAR | BFG_PDF417 | BFG_DATABAR},
-        {BF_PDF417, BFG_PDF417},         {BF_QR_CODE, BFG_QR},
-        {BF_DATAMATRIX, BFG_DATAMATRIX}, {BF_AZTEC, BFG_AZTEC},
-        {BF_GS1_DATABAR, BFG_DATABAR},   {BF_MICRO_QR, BFG_MICRO_QR}};
-    constexpr Rule kRulesOutsideStatistics[] = {{BF_MICRO_PDF417 | BF_GS1_COMPOSITE, BFG_MICRO_PDF417},
-                                                {BF_MAXICODE, BFG_MAXICODE}};
+    static constexpr FormatGroup kOutsideStatistics[] = {
+        {BFG_MICRO_PDF417, BF_MICRO_PDF417 | BF_GS1_COMPOSITE},
+        {BFG_MAXICODE, BF_MAXICODE},
+    };
+    constexpr uint32_t kWithBoundsOfTheirOwn = BFG_POSTAL | BFG_DOTCODE;  // their locators measure them
+    static_assert((GroupsIn(kInAnyZone) | GroupsIn(kOutsideStatistics) | kWithBoundsOfTheirOwn) == kAllGroups,
+                  "the bounds of the missing group would never be found");
     container.groups = 0;
-    for (const Rule& rule : kRules) {
-        if (formats & rule.formats) container.groups |= rule.groups;
-    }
-    if (isStatisticsZone) return;
-    for (const Rule& rule : kRulesOutsideStatistics) {
-        if (formats & rule.formats) container.groups |= rule.groups;
-    }
+    const auto allow = [&](std::span<const FormatGroup> rows) {
+        for (const FormatGroup& row : rows) {
+            if (formats & row.formats) container.groups |= row.group;
+        }
+    };
+    allow(kInAnyZone);
+    if (!isStatisticsZone) allow(kOutsideStatistics);
 }
 
 CodeAreaBoundDetector::CodeAreaBoundDetector(CodeAreaEdgeSet* edgeSet, const OVMatrix* image,

@@ -153,23 +153,9 @@ bool CutsDataBar(const LVX_CodeArea& area) {
 
 // One group, or two that the decoders tell apart.
 bool IsUnambiguous(uint32_t groups) {
-    constexpr uint32_t kAccepted[] = {BFG_LINEAR,
-                                      BFG_PDF417,
-                                      BFG_DATAMATRIX,
-                                      BFG_QR,
-                                      BFG_AZTEC,
-                                      BFG_DATABAR,
-                                      BFG_MAXICODE,
-                                      BFG_MICRO_PDF417,
-                                      BFG_MICRO_QR,
-                                      BFG_POSTAL,
-                                      BFG_DOTCODE,
-                                      BFG_LINEAR | BFG_PDF417,
-                                      BFG_DATAMATRIX | BFG_QR,
-                                      BFG_LINEAR | BFG_DATABAR,
-                                      BFG_LINEAR | BFG_MICRO_PDF417,
-                                      BFG_QR | BFG_MICRO_QR};
-    return std::find(std::begin(kAccepted), std::end(kAccepted), groups) != std::end(kAccepted);
+    constexpr uint32_t kPairs[] = {BFG_LINEAR | BFG_PDF417, BFG_DATAMATRIX | BFG_QR, BFG_LINEAR | BFG_DATABAR,
+                                   BFG_LINEAR | BFG_MICRO_PDF417, BFG_QR | BFG_MICRO_QR};
+    return IsOneGroup(groups) || std::find(std::begin(kPairs), std::end(kPairs), groups) != std::end(kPairs);
 }
 
 }  // namespace

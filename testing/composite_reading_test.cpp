@@ -114,8 +114,9 @@ TEST(CompositeReading, NeighboursKeepTheirOwnComponents) {
         std::vector<std::array<std::string, 2>> codes;  // the linear data and the component
         bool isColumn = false;
         size_t leastWhole = 2;
+        int gap = 12;  // modules
     };
-    constexpr int kGap = 12, kPixels = 3;
+    constexpr int kBorder = 12, kPixels = 3;
     PageReader reader(1);
     for (const Case& c : std::vector<Case>{
              {"Code 128",
@@ -134,6 +135,20 @@ TEST(CompositeReading, NeighboursKeepTheirOwnComponents) {
               {{"1068675391631", "[21]X9XISKQB"}, {"1242192000736", "[21]AWSJ49RI"}, {"1841167286924", "[21]GDR7IL"}},
               false,
               3},
+             {"EAN-8 close together",
+              "130",
+              "--mode=1",
+              {{"9645264", "[10]6VX48QMB7U"}, {"6472397", "[10]YXZBZP1"}},
+              false,
+              2,
+              5},
+             {"DataBar close together",
+              "132",
+              "--mode=1",
+              {{"4583322732139", "[10]4ZU1W14D"}, {"7930894722375", "[21]QJNSQ"}},
+              false,
+              2,
+              9},
              {"DataBar Expanded taken for one code",
               "134",
               "--mode=2",
@@ -142,12 +157,12 @@ TEST(CompositeReading, NeighboursKeepTheirOwnComponents) {
               0},
          }) {
         cv::Mat sheet(200, 540, CV_8U, cv::Scalar(255));
-        cv::Point place(kGap, kGap);
+        cv::Point place(kBorder, kBorder);
         for (const auto& [linear, component] : c.codes) {
             const cv::Mat code = DrawSymbol({c.symbology, component, {c.mode, "--primary=" + linear}}, 0).modules;
             ASSERT_FALSE(code.empty()) << linear;
             code.copyTo(sheet(cv::Rect(place, code.size())));
-            place += c.isColumn ? cv::Point(0, code.rows + kGap) : cv::Point(code.cols + kGap, 0);
+            place += c.isColumn ? cv::Point(0, code.rows + c.gap) : cv::Point(code.cols + c.gap, 0);
         }
         cv::resize(sheet, sheet, {}, kPixels, kPixels, cv::INTER_NEAREST);
         size_t whole = 0;

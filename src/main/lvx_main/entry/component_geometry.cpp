@@ -240,14 +240,13 @@ bool HasInkAlong(const OVMatrix& image, const OV_LineSegmentEnhanced& side) {
 }
 
 // How far a side may move, of the margin: into the middle of a gap behind which a neighbour stands.
-int FindRoomBeside(const OV_Quad& component, int side, const OVMatrix& image, int module, int margin) {
-    constexpr int kLeastGap = 10;  // modules; spaces within codes are narrower
+int FindRoomBeside(const OV_Quad& part, int side, const OVMatrix& image, int module, int margin, int leastGap) {
     int gap = 0;
     for (int distance = 0; distance < margin + module; distance += module) {
         const int reached = std::min(distance, margin);
-        if (!HasInkAlong(image, component.GetTranslatedEdge(side, QED_OUTWARD, reached))) {
+        if (!HasInkAlong(image, part.GetTranslatedEdge(side, QED_OUTWARD, reached))) {
             gap += module;
-        } else if (gap >= kLeastGap * module) {
+        } else if (gap >= leastGap * module) {
             return distance - (gap + module) / 2;
         } else {
             gap = 0;
@@ -258,13 +257,13 @@ int FindRoomBeside(const OV_Quad& component, int side, const OVMatrix& image, in
 
 }  // namespace
 
-void WidenComponentQuad(OVQuadPoints& component, const OVMatrix& image, int module) {
+void WidenComponentQuad(OVQuadPoints& part, const OVMatrix& image, int module, int leastGap) {
     constexpr int kMostGap = 4;  // modules
-    const SideMargins margins = FindMargins(component, image);
+    const SideMargins margins = FindMargins(part, image);
     LVX_CodeArea area(image.GetCols(), image.GetRows());
-    area.SetVertices(component);
-    const int left = FindRoomBeside(area, 3, image, std::max(module, 1), margins.left);
-    const int right = FindRoomBeside(area, 1, image, std::max(module, 1), margins.right);
+    area.SetVertices(part);
+    const int left = FindRoomBeside(area, 3, image, std::max(module, 1), margins.left, leastGap);
+    const int right = FindRoomBeside(area, 1, image, std::max(module, 1), margins.right, leastGap);
     area.TranslateEdge(3, QED_OUTWARD, left);
     area.InitQuad();
     area.TranslateEdge(1, QED_OUTWARD, right);
@@ -282,7 +281,18 @@ void WidenComponentQuad(OVQuadPoints& component, const OVMatrix& image, int modu
         adjuster.ExtendEdge(edge, reference);
         area.InitQuad();
     }
-    component = area.GetVertices();
+    part = area.GetVertices();
+}
+
+void LeaveOutNeighbours(LVX_CodeArea& component, const OVQuadPoints& core, const OVMatrix& image, int module) {
+    const OV_Quad inner(core);
+    for (int side : {1, 3}) {
+        const auto margin =
+            static_cast<int>(component.GetEdges()[side].GetMidPoint().DistanceTo(inner.GetEdges()[side].GetMidPoint()));
+        const int room = FindRoomBeside(inner, side, image, std::max(module, 1), margin, kGapBesideComponent);
+        if (room < margin) component.TranslateEdge(side, QED_INWARD, margin - room);
+    }
+    component.InitQuad();
 }
 
 }  // namespace orvane::lvx

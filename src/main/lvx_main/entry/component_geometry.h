@@ -23,7 +23,14 @@ void EnlargeZoneAboveLinear(LVX_CodeArea& zone, const OVQuadPoints& code, int mo
 // A component stands apart from an EAN/UPC code: a light band separates them.
 std::optional<OVQuadPoints> FindCompositeAboveEanUpc(const OVMatrix& image, const OVQuadPoints& code, int module);
 
-// Moves the sides outwards, where a component or the code below it may be wider than its partner.
-void WidenComponentQuad(OVQuadPoints& component, const OVMatrix& image, int module);
+// Gaps that are wider than any space within the part, in modules. No space runs through all rows of a component.
+constexpr int kGapBesideComponent = 4, kGapBesideLinear = 10;
+
+// Moves the sides outwards, where a component or the code below it may be wider than its partner. Ends in the first gap
+// behind which a neighbour stands.
+void WidenComponentQuad(OVQuadPoints& part, const OVMatrix& image, int module, int leastGap);
+
+// Takes the sides of a component back into the gaps behind which neighbours stand. The core is a part of it.
+void LeaveOutNeighbours(LVX_CodeArea& component, const OVQuadPoints& core, const OVMatrix& image, int module);
 
 }  // namespace orvane::lvx

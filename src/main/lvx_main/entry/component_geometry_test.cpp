@@ -56,7 +56,7 @@ TEST(ComponentGeometry, WidenedSidesStayInTheImage) {
     for (int first = 0; first < 4; ++first) {
         const OV_Quad turned(OV_Quad(zone.area.GetVertices()), first);
         OVQuadPoints quad = turned.GetVertices();
-        WidenComponentQuad(quad, *zone.binary, kModule);
+        WidenComponentQuad(quad, *zone.binary, kModule, kGapBesideComponent);
         for (const OVPoint_<int>& corner : quad) {
             EXPECT_GE(std::min(corner.x, corner.y), 0) << first;
             EXPECT_LE(corner.x, zone.binary->GetCols()) << first;

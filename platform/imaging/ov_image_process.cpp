@@ -85,6 +85,20 @@ void GetLevelRange(const cv::Mat& grey, int enough, double& darkest, double& lig
     }
 }
 
+// Dots of a single pixel are levelled out in the reduced picture. Noise of a faint one doesn't reach as far.
+bool HasClearPixels(const OVMatrix& grey, double darkest, double lightest) {
+    constexpr double kClearDistance = 100, kLeastShare = 0.001;  // specks are fewer
+    const uint8_t dark = static_cast<uint8_t>(std::max(lightest - kClearDistance, 0.0));
+    const uint8_t light = static_cast<uint8_t>(std::min(darkest + kClearDistance, 255.0));
+    const double enough = kLeastShare * grey.GetRows() * grey.GetCols();
+    int clear = 0;
+    for (int y = 0; y < grey.GetRows() && clear < enough; ++y) {
+        const uint8_t* const row = grey.ptr(y);
+        for (int x = 0; x < grey.GetCols(); ++x) clear += (row[x] < dark) | (row[x] > light);
+    }
+    return clear >= enough;
+}
+
 struct RunCount {
     int pixels = 0, runs = 0;
     double mean() const { return static_cast<double>(pixels) / runs; }
@@ -216,7 +230,7 @@ OVRef<OVMatrix> OV_ImageProcess::PreprocessGrayImgByMode(const OV_GrayscaleEnhan
         double darkest, lightest;
         GetLevelRange(AsMat(*grey), kClearEnough, darkest, lightest);
         const double range = lightest - darkest;
-        isFaint = range >= kFaintest && range < kClearEnough;
+        isFaint = range >= kFaintest && range < kClearEnough && !HasClearPixels(*grey, darkest, lightest);
         if (!isFaint) return;
         const double factor = std::min(kStrongestStretch, 255 / range);
         // About the middle of the range, moved only so far that neither end is cut off.

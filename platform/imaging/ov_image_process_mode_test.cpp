@@ -40,9 +40,12 @@ OVRef<OVMatrix> MakeNoisyFields(int dark, int light, double sigma) {
 TEST(OperationsByMode, NothingToDoHandsBackTheSameImage) {
     const OVRef<OVMatrix> clear = MakeNoisyFields(40, 200, 3), blank = MakeNoisyFields(150, 150, 1);
     const OVRef<OVMatrix> faint = MakeNoisyFields(120, 150, 1);
+    const OVRef<OVMatrix> dots = MakeOVRefOfObject<OVMatrix>(96, 96, OVMatrix::k8U, 255);  // of one pixel each
+    for (int i = 0; i < 24 * 24; ++i) dots->ptr(i / 24 * 4)[i % 24 * 4] = 0;
     const OV_GrayscaleEnhancementModeSetting general(2), none(0);
     EXPECT_EQ(OV_ImageProcess::PreprocessGrayImgByMode(general, clear), clear);
     EXPECT_EQ(OV_ImageProcess::PreprocessGrayImgByMode(general, blank), blank);
+    EXPECT_EQ(OV_ImageProcess::PreprocessGrayImgByMode(general, dots), dots);
     EXPECT_EQ(OV_ImageProcess::PreprocessGrayImgByMode(none, faint), faint);
     EXPECT_EQ(OV_ImageProcess::ConversionToGrayImageByMode(OV_ColourConversionModeSetting(1), clear), clear);
     for (int mode : {0, 2, 4}) {

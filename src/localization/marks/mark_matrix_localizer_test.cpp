@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <random>
+#include <set>
 
 #include "localization/marks/mark_zone_fitting.h"
 #include "testing/picture_matrix.h"
@@ -66,6 +67,16 @@ TEST(MarkMatrixLocalizer, TellsTwoCodesApart) {
     DrawMarks(picture, {170, 200}, 18, 18, 10, 10, false, random);
     DrawMarks(picture, {520, 200}, 22, 22, 10, 35, false, random);
     EXPECT_EQ(Locate(picture, MK_DATAMATRIX).size(), 2u);
+}
+
+// Once a code was read, the other zones of its block are skipped.
+TEST(MarkMatrixLocalizer, ThreeCodesSideBySideAreBlocksOfTheirOwn) {
+    std::mt19937 random(testing::TestSeed(6));
+    cv::Mat picture(300, 512, CV_8U, cv::Scalar(0));
+    for (const int x : {100, 256, 412}) DrawMarks(picture, {double(x), 150}, 21, 16, 6, 0, true, random);
+    std::set<int> blocks;
+    for (const OVRef<LVX_CodeArea>& area : Locate(picture, MK_DOTCODE)) blocks.insert(area->refinedBounds.zoneSerial);
+    EXPECT_EQ(blocks.size(), 3u);
 }
 
 TEST(MarkMatrixLocalizer, SpecksFarApartKeepNoCodeBack) {

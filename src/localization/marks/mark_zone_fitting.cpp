@@ -31,10 +31,10 @@ void SeparateSerials(MarkMatrixLocatorContext& context, CodeAreas& areas) {
                                    (zone.vertices[0].y + zone.vertices[2].y) / 2);
         for (size_t j = i + 1; j < areas.size(); ++j) {
             CodeAreaRefinedBounds& other = areas[j]->refinedBounds;
+            if (zone.zoneSerial < other.zoneSerial) break;
             if (other.zoneSerial == zone.zoneSerial && !PointInZoneQuad(centre, other.vertices)) {
                 other.zoneSerial = context.zoneCounter;
             }
-            if (zone.zoneSerial < other.zoneSerial) break;
         }
     }
 }

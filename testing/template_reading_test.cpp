@@ -43,6 +43,8 @@ TEST(ProgramTemplates, ReadWhatTheyPromise) {
                   .image,
               "3PZHKG2YRYU3APU3E", "3PZHKG2YRYU3APU3E", "3PZHKG2YRYU3APU3E"},
              {"Code 39 in a table", DrawTableCell({"8", "BOX 7", {}}, random), "BOX 7", "BOX 7", "BOX 7"},
+             {"Codabar in a table", DrawTableCell({"18", "A2500689530B", {}}, random), "2500689530", "2500689530",
+              "2500689530"},
              {"Code 39 upside down, with letters like its ends",
               MakePicture(DrawSymbol({"8", "PNFDDR3P", {}}), {.degrees = 180}, random).image, "PNFDDR3P", "PNFDDR3P",
               "PNFDDR3P"},

@@ -12,12 +12,13 @@ namespace orvane::testing {
 namespace {
 
 // A cell as word processors draw it, with lines three modules beside the bars.
-cv::Mat DrawTableCell(const SymbolRequest& request, std::mt19937& random) {
+cv::Mat DrawTableCell(const SymbolRequest& request, std::mt19937& random, int lineWidth = 1) {
     constexpr int kModule = 4;
-    SymbolPicture code = MakePicture(DrawSymbol(request, 30), {.modulePixels = kModule}, random);
+    SymbolPicture code =
+        MakePicture(DrawSymbol(request, 30), {.modulePixels = kModule, .dark = 0, .light = 255}, random);
     const cv::Rect bars = cv::boundingRect(std::vector(code.corners.begin(), code.corners.end()));
     const cv::Point margin(3 * kModule, 6 * kModule);
-    cv::rectangle(code.image, bars.tl() - margin, bars.br() + margin, 0);
+    cv::rectangle(code.image, bars.tl() - margin, bars.br() + margin, 0, lineWidth);
     return code.image;
 }
 
@@ -43,6 +44,10 @@ TEST(ProgramTemplates, ReadWhatTheyPromise) {
                   .image,
               "3PZHKG2YRYU3APU3E", "3PZHKG2YRYU3APU3E", "3PZHKG2YRYU3APU3E"},
              {"Code 39 in a table", DrawTableCell({"8", "BOX 7", {}}, random), "BOX 7", "BOX 7", "BOX 7"},
+             {"Codabar in a table", DrawTableCell({"18", "A2500689530B", {}}, random), "2500689530", "2500689530",
+              "2500689530"},
+             {"EAN-8 in a table of bold lines", DrawTableCell({"13", "9622664", {}}, random, 4), "96226643", "96226643",
+              "96226643"},
              {"Code 39 upside down, with letters like its ends",
               MakePicture(DrawSymbol({"8", "PNFDDR3P", {}}), {.degrees = 180}, random).image, "PNFDDR3P", "PNFDDR3P",
               "PNFDDR3P"},

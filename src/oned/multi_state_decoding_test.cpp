@@ -2,6 +2,7 @@
 
 #include "oned/postal/four_state_standards.h"
 #include "oned/postal/multi_state_entry.h"
+#include "platform/imaging/ink.h"
 #include "settings/format_families.h"
 #include "settings/format_specification.h"
 #include "testing/qr_zone.h"
@@ -145,6 +146,21 @@ TEST(MultiStateDecoding, ReadsTwoStateCodesWithAMarkAtEitherEnd) {
         const auto result = Decode(DrawCode(request, 4, false, 0, true), BF_POSTNET);
         ASSERT_TRUE(result) << digits;
         EXPECT_TRUE(result->text.starts_with(request.data)) << digits;
+    }
+}
+
+TEST(MultiStateDecoding, ReadsRoyalMailBetweenTheLinesOfATable) {
+    constexpr int kModule = 2, kGap = 2 * kModule;
+    for (const bool isUpsideDown : {false, true}) {
+        const Zone zone = DrawCode({"70", "QLZO6QE", {}}, kModule, isUpsideDown);
+        const OVQuadPoints& corners = zone.area->GetVertices();
+        for (int y = 0; y < zone.binary->GetRows(); ++y) {
+            uint8_t* row = zone.binary->ptr(y);
+            row[corners[0].x - kGap - 1] = row[corners[1].x + kGap + 1] = kInk;
+        }
+        const auto result = Decode(zone, kPostalFormats);
+        ASSERT_TRUE(result) << isUpsideDown;
+        EXPECT_EQ(result->text, "QLZO6QE") << isUpsideDown;
     }
 }
 

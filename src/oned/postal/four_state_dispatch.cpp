@@ -140,8 +140,13 @@ private:
             }
             return {};
         };
-        const std::optional<size_t> start = find(0, 1, FS_ASCENDER), stop = find(mRecords.size() - 1, -1, FS_FULL);
-        if (!start || !stop || *stop <= *start || (*stop - *start - 1) % 4 != 0) return false;
+        const std::optional<size_t> start = find(0, 1, FS_ASCENDER);
+        std::optional<size_t> stop = find(mRecords.size() - 1, -1, FS_FULL);
+        if (!start || !stop || *stop <= *start) return false;
+        const auto holdsCharacters = [&] { return (*stop - *start - 1) % 4 == 0; };
+        // The line of a table beside the stop bar passes for another full bar.
+        if (!holdsCharacters() && mRecords[*stop - 1].state == FS_FULL) --*stop;
+        if (!holdsCharacters()) return false;
         const BarStates all = mRecords;
         if (!TryWindow(BF_RM4SCC, *start, *stop - *start + 1)) return false;
         // A longer KIX code may hold what passes for a Royal Mail one.

@@ -164,12 +164,13 @@ private:
         return width;
     }
 
-    // A P read backwards is the start and stop character of Code 39. Where little paper is enough beside a code, the
-    // gap to the next character passes for it, but more bars follow than a table has lines, cut off or not.
-    bool StandsInsideCode39(int first, int last, bool atStart) const {
+    // A P read backwards is the start and stop character of Code 39, and digits of Codabar that are seen from the side
+    // may pass for one. Where little paper is enough beside a code, the gap to the next character passes for it, but
+    // more bars follow than a table has lines, cut off or not.
+    bool StandsInsideCode(int first, int last, bool atStart) const {
         constexpr float kUsualQuietZone = 4;  // modules
         constexpr int kNextElements = 5;      // three bars: a cell may have a double line
-        if (!(mOptions.format & kCode39Formats)) return false;
+        if (!(mOptions.format & (kCode39Formats | BF_CODABAR))) return false;
         const int gap = atStart ? first - 1 : last + 1;
         if (mRow.mElements[gap].length > kUsualQuietZone * mMeanSample) return false;
         const int nextFirst = atStart ? gap - kNextElements : gap + 1, nextLast = nextFirst + kNextElements - 1;
@@ -188,7 +189,7 @@ private:
         const SegmentInfo& neighbour = elements[atStart ? first - 1 : last + 1];
         if (mMeanSample < 0) mMeanSample = mDecoder.GetAverageWidthSample(-1);
         const float quietZone = GetQuietZone(first, last, mMeanSample);
-        if (quietZone <= neighbour.length) return StandsInsideCode39(first, last, atStart);
+        if (quietZone <= neighbour.length) return StandsInsideCode(first, last, atStart);
         const int free = atStart ? mRow.CountPixels(0, first - 1) : mRow.CountPixels(last + 1, count - 1);
         if (free <= quietZone) return false;
         const LVX_CodeArea* area = mDecoder.mSource.area;

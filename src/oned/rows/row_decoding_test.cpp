@@ -226,6 +226,24 @@ TEST_F(WidthRow, Code39EndsBesideLinesAndNotBesideCharacters) {
     }
 }
 
+// A wide space is as wide as the paper in a table's cell.
+TEST_F(WidthRow, CodabarEndsBesideLinesAndNotBesideDigits) {
+    const std::vector<int> startA{1, 1, 3, 3, 1, 3, 1}, stopB{1, 3, 1, 3, 1, 1, 3}, zero{1, 1, 1, 1, 1, 3, 3, 1};
+    LVX_CodeArea area(200, 10);
+    area.moduleSize = 1;
+    decoder.mSource.area = &area;
+    for (const bool isEnd : {true, false}) {
+        const std::vector<int> beside = isEnd ? std::vector{1, 3} : std::vector{1, 1, 1, 3, 1, 1, 3, 3};
+        const std::vector<int> behind(beside.rbegin(), beside.rend());
+        Build(BF_CODABAR, Join({beside, startA, {1}, zero, zero, zero, zero, zero, zero, stopB, behind}));
+        decoder.mMinQuietZone = 2;
+        row->DecodeRowsFrom(1);
+        row->DecodeRowsFrom(2);
+        EXPECT_EQ(row->mStartUnit >= 0, isEnd);
+        EXPECT_EQ(row->mStopUnit >= 0, isEnd);
+    }
+}
+
 TEST_F(WidthRow, GapsAreReadCharacterByCharacter) {
     Build(BF_CODE_39, Join({kStart39, kA39, kA39, kStop39}));
     LVX_CodeArea area(static_cast<int>(row->mElements.size()), 10);

@@ -181,6 +181,22 @@ TEST(LinearDecoding, AddOnsJoinTheTextOfTheirCode) {
     }
 }
 
+// Rows that lean run out of the add-on, whose bars are shorter, and some take its end for that of the code.
+TEST(LinearDecoding, AddOnsAreFoundOnLeaningRows) {
+    constexpr int kTexts = 100, kHeight = 40;
+    std::mt19937 random(1);
+    int found = 0;
+    for (int i = 0; i < kTexts; ++i) {
+        const std::string digits = std::to_string(100000000000 + random() % 900000000000);
+        const std::string addOn = std::to_string(10000 + random() % 90000);
+        testing::LinearZone zone(testing::MakePicture(testing::DrawSymbol({"13", digits + '+' + addOn, {}}, kHeight),
+                                                      {.modulePixels = 2, .degrees = -3}, random));
+        const OVRef<matrixcore::Result> result = Decode(zone, BF_EAN_13, 1);
+        if (result && result->text.ends_with('-' + addOn)) ++found;
+    }
+    EXPECT_EQ(found, kTexts);
+}
+
 // The zone holds the add-on and the last digit of its code. Bars that resemble the start pattern don't make other
 // digits.
 TEST(LinearDecoding, AddOnsBeginAtTheirStartPattern) {

@@ -106,10 +106,17 @@ private:
     }
 
     // Modules that are measured too narrow make a wide space of the symbol look like the gap behind it.
-    static bool IsInSymbol(const LVXOnedRowDecoder& row, int x) {
-        const auto [left, right] = std::minmax(row.mStartPoint.x, row.mEndPoint.x);
+    bool IsInSymbol(const LVXOnedRowDecoder& row, int x) const {
+        const auto [left, right] = std::minmax({row.mStartPoint.x, FindEndOfSymbol(row)});
         return x > left && x < right;
     }
+
+    // By the row's own stop pattern. Its end point follows other rows, of which one may have found it in the add-on.
+    int FindEndOfSymbol(const LVXOnedRowDecoder& row) const {
+        const int last = row.mStopUnit < 0 ? -1 : mDecoder.mUnits[row.mStopUnit].mLastElement;
+        return last >= 0 && last < std::ssize(row.mElements) ? row.mElements[last].endX : row.mEndPoint.x;
+    }
+
     static float GetWidestSpaceOfSymbol(const LVXOnedRowDecoder& row) {
         constexpr float kMargin = 1.25f;
         int widestBar = 0;

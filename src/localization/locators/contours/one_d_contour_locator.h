@@ -47,7 +47,10 @@ private:
     bool MakeZone(const Row& row, BarBlockGroup& group, std::vector<OVRef<LVX_CodeArea>>& areas) const;
     BarBlockGroup RegroupBars(const std::vector<int>& blocks) const;
     std::vector<OVRef<LVX_CodeArea>> Split(const std::vector<GroupMember>& row, float gap, FewestBars fewest) const;
-    bool LeadsToAddOn(const std::vector<GroupMember>& row, const std::vector<White>& gaps, size_t gap) const;
+    std::vector<size_t> FindCodeEnds(const std::vector<GroupMember>& row, std::vector<White> gaps) const;
+    static bool LeadsToAddOn(const std::vector<White>& gaps, const std::vector<bool>& isAddOn, size_t gap);
+    static size_t FindFirstPair(const std::vector<White>& gaps, size_t first, size_t end);
+    float MeasurePaper(const std::vector<GroupMember>& row, const White& gap) const;
     bool MayBeAddOn(const std::vector<GroupMember>& row, size_t first, size_t end) const;
     std::vector<White> MeasureWhites(const std::vector<GroupMember>& row) const;
     float MeasureNarrowBars(const std::vector<GroupMember>& row) const;

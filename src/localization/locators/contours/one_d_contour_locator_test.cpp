@@ -11,7 +11,7 @@
 namespace orvane::lvx {
 namespace {
 
-constexpr int kWidth = 1000, kHeight = 200;
+constexpr int kWidth = 1200, kHeight = 200;
 
 CodeConnBlock MakeBar(int x, bool isMarked) {
     constexpr int kTop = 40, kLength = 120, kThickness = 6;
@@ -24,14 +24,15 @@ CodeConnBlock MakeBar(int x, bool isMarked) {
     return bar;
 }
 
-// How many bars each code has that a row is taken apart into. 'X': a bar with a marked side, ' ': paper.
+// How many bars each code has that a row is taken apart into. 'X': a bar with a marked side, ' ': paper, 'o': a bar
+// that the row lacks.
 std::multiset<size_t> CountBarsOfCodes(const std::string& row) {
     constexpr int kPitch = 12, kMargin = 20;
     OVContourImg contours(MakeOVRefOfObject<OVMatrix>(kHeight, kWidth, OVMatrix::k8U), INT_MAX, nullptr, 1);
     LVX_CodeArea zone(kWidth, kHeight);
     for (size_t i = 0; i < row.size(); ++i) {
         if (row[i] == ' ') continue;
-        zone.sourceBlocks.push_back(static_cast<int>(contours.linearPdf417Blocks.size()));
+        if (row[i] != 'o') zone.sourceBlocks.push_back(static_cast<int>(contours.linearPdf417Blocks.size()));
         contours.linearPdf417Blocks.push_back(MakeBar(kMargin + kPitch * static_cast<int>(i), row[i] == 'X'));
     }
     std::multiset<size_t> counts;
@@ -49,6 +50,15 @@ TEST(OneDContourLocator, LeavesAddOnsWithTheirCodes) {
     for (const Case& c : std::vector<Case>{
              {"two digits", "||||||||||||||||||||||  |||||||   ||||||||||||||||||||||", {29, 22}},
              {"blurred", "||||||||||||||||||||||  |||||X|   ||||||||||||||||||||||", {29, 22}},
+             {"behind guard bars that are longer than its own",
+              "||||||||||||||||||||||oo  |||||||   ||||||||||||||||||||",
+              {29, 20}},
+             {"nearer to the next codes",
+              "||||||||||||||||||||||  ||||||| ||||||||||||||||||||||  ||||||| ||||||||||||||||||||||  |||||||",
+              {29, 29, 29}},
+             {"as many bars between the wide spaces of a code",
+              "|||||||  ||| |||||||    ||||||||||||||||||||||",
+              {17, 22}},
              {"PDF417 with as many blocks as five digits",
               "||||XXXX|||||  ||||XXXXXXX|||||   ||||XXXX|||||",
               {13, 13, 16}},

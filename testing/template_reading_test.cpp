@@ -46,6 +46,7 @@ TEST(ProgramTemplates, ReadWhatTheyPromise) {
              {"Code 39 in a table", DrawTableCell({"8", "BOX 7", {}}, random), "BOX 7", "BOX 7", "BOX 7"},
              {"Codabar in a table", DrawTableCell({"18", "A2500689530B", {}}, random), "2500689530", "2500689530",
               "2500689530"},
+             {"Code 11 in a table", DrawTableCell({"1", "6150280", {}}, random), "615028073", "615028073", "615028073"},
              {"EAN-8 in a table of bold lines", DrawTableCell({"13", "9622664", {}}, random, 4), "96226643", "96226643",
               "96226643"},
              {"Code 39 upside down, with letters like its ends",

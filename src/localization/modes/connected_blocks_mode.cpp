@@ -214,7 +214,8 @@ private:
         if (IsRead(*code)) return true;
         const auto added = mBounded.begin() + std::ptrdiff_t(before);
         if (wantedGroups == BFG_MICRO_PDF417) mUnreadPieces.insert(mUnreadPieces.end(), added, mBounded.end());
-        const bool isDataBar = added != mBounded.end() && mBounded.back().formats.IsFormat(BFG_DATABAR);
+        const bool isDataBar =
+            (wantedGroups & BFG_DATABAR) && added != mBounded.end() && mBounded.back().formats.IsFormat(BFG_DATABAR);
         // It may be none, and hide others: a two-digit add-on has as many bars as the patterns of two MicroPDF417
         // codes.
         mBounded.resize(before);

@@ -5,6 +5,7 @@
 #include <opencv2/imgproc.hpp>
 #include <random>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "oned/oned_decoder.h"
@@ -270,6 +271,23 @@ TEST(LinearDecoding, SmallCode11CharactersPassForNoOthers) {
                                      threshold);
             const OVRef<matrixcore::Result> result = Decode(zone, BF_CODE_11);
             EXPECT_EQ(result ? result->text.substr(0, data.size()) : data, data) << threshold;
+        }
+    }
+}
+
+// Library labels have two pixels a module, and wide elements of two modules. A high threshold spreads the ink until a
+// wide space is as narrow as the narrow bars.
+TEST(LinearDecoding, SmallCodabarCharactersPassForNoOthers) {
+    constexpr int kTexts = 50, kDigits = 14;
+    std::mt19937 random(1);
+    for (const auto& [modulePixels, threshold] : {std::pair{1.97, 160}, std::pair{2.2, 128}}) {
+        for (int i = 0; i < kTexts; ++i) {
+            std::string data;
+            while (data.size() < kDigits) data += static_cast<char>('0' + random() % 10);
+            const testing::DrawnSymbol symbol = testing::DrawSymbol({"18", "A" + data + "B", {}});
+            testing::LinearZone zone(testing::MakePicture(symbol, {.modulePixels = modulePixels}, random), threshold);
+            const OVRef<matrixcore::Result> result = Decode(zone, BF_CODABAR);
+            EXPECT_EQ(result ? result->text : "", data) << modulePixels;
         }
     }
 }

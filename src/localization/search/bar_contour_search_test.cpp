@@ -3,11 +3,15 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <opencv2/imgproc.hpp>
 #include <string>
 #include <utility>
 
+#include "platform/base/errorcodes.h"
+#include "platform/imaging/regions/source_image_object.h"
 #include "settings/barcode_format.h"
 #include "testing/binary_picture.h"
+#include "testing/processor_time.h"
 #include "testing/qr_zone.h"
 #include "testing/symbol_picture.h"
 
@@ -19,13 +23,15 @@ using Zones = std::vector<OVRef<LVX_CodeArea>>;
 
 constexpr uint64_t kFormats = 0x74813207ff | BF_PDF417 | BF_GS1_DATABAR;
 
-Zones Locate(const OVRef<OVMatrix>& binary, uint64_t formats = kFormats) {
-    OVContourImg contours(binary, INT_MAX, nullptr, 1);
+Zones Locate(const OVRef<OVMatrix>& binary, uint64_t formats = kFormats, bool isTimeUp = false) {
+    const auto source = MakeOVRefOfObject<OVSourceImageObject>(binary, 0);
+    OVContourImg contours(binary, INT_MAX, source.get(), 1);
     contours.formatMask = formats;
     contours.ClassifyContours();
     const auto index = MakeOVRefOfObject<OVSpatialIndexOfPolygons>(contours.GetHeight(), contours.GetWidth(), 4);
     index->InsertBlocksToSpatialIndex(contours.linearPdf417Blocks, 1, &contours.smallBlocks);
     Zones zones;
+    if (isTimeUp) source->RequestStop(EC_TIMEOUT);
     LocateLinearAndPostalByContours(contours, zones, index);
     return zones;
 }
@@ -134,6 +140,28 @@ TEST(BarContourSearch, FewFrayedBarsAreNoCodeThatNobodyWants) {
     for (const auto& zone : LocateFrayedBars(kBars, BF_PDF417)) {
         EXPECT_FALSE(zone->formats.HasAnyFormat(BFG_LINEAR | BFG_DATABAR));
     }
+}
+
+// All strokes of the page make one group, which is no postal code.
+TEST(BarContourSearch, StrokesAreNotGroupedAnewFromEachOfThem) {
+    constexpr int kLength = 15, kPitch = 8, kRowPitch = 20;
+    constexpr double kMostSeconds = 3;
+    cv::Mat ink(1754, 2480, CV_8U, cv::Scalar(0));
+    for (int y = kRowPitch; y + kLength < ink.rows; y += kRowPitch) {
+        for (int x = kPitch; x + kLength < ink.cols; x += kPitch) {
+            cv::line(ink, {x, y + kLength}, {x + kLength, y}, 255, 2);
+        }
+    }
+    const OVRef<OVMatrix> page = BinaryImage(ink);
+    const ProcessorTime time;
+    EXPECT_TRUE(Locate(page, kFormats | BF_POSTALCODE).empty());
+    EXPECT_LT(time.GetSeconds(), kMostSeconds);
+}
+
+TEST(BarContourSearch, EndsAtTheNextBarOnceTheTimeIsUp) {
+    std::mt19937 random(TestSeed(5));
+    const SymbolPicture picture = MakePicture(DrawSymbol({"20", "Code 128 text", {}}), {.modulePixels = 3}, random);
+    EXPECT_TRUE(Locate(Binarize(picture.image), kFormats, true).empty());
 }
 
 TEST(BarContourSearch, WantedFormatsDecideTheGroups) {

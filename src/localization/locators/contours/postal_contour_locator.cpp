@@ -109,7 +109,9 @@ bool LVXPostalCodeContourLocator::Locate(std::vector<OVRef<LVX_CodeArea>>& areas
 
     auto area = MakeOVRefOfObject<LVX_CodeArea>(contourImage->GetWidth(), contourImage->GetHeight());
     if (!BuildPostalAreaFromGroup(*area, group.blockIndices)) {
-        for (const int block : group.blockIndices) used[block] = keepOnFailure ? BBU_CONSUMED : 0;
+        constexpr size_t kHatching = 1000;  // bars: from each of them the same group would grow again
+        const bool isUsedUp = keepOnFailure || group.blockIndices.size() > kHatching;
+        for (const int block : group.blockIndices) used[block] = isUsedUp ? BBU_CONSUMED : 0;
         if (!keepOnFailure) {
             for (const int block : initial) used[block] = BBU_CONSUMED;
         }

@@ -18,6 +18,13 @@ cv::Mat LitFromOneSide(const cv::Mat& page) {
     return lit;
 }
 
+cv::Mat WithNoise(const cv::Mat& page, double sigma) {
+    cv::Mat noise(page.size(), CV_16S), noisy;
+    cv::randn(noise, 0, sigma);
+    cv::add(page * 0.8 + 30, noise, noisy, {}, CV_8U);
+    return noisy;
+}
+
 // Light modules on a ground of this grey, in the midst of the page.
 cv::Mat WithLightCode(const cv::Mat& page, int ground) {
     constexpr int kModule = 4, kSide = 12, kMargin = 3;
@@ -35,6 +42,7 @@ TEST(LightGround, IsWhereTheInvertedPageMayHoldACode) {
     for (int y = 30; y < text.rows; y += 24) {
         cv::putText(text, "Thirty-two boxes, white", {10, y}, cv::FONT_HERSHEY_SIMPLEX, 0.8, 0, 2);
     }
+    const cv::Mat paper(2000, 1500, CV_8U, cv::Scalar(255));
     struct Case {
         const char* name;
         cv::Mat page;
@@ -43,9 +51,11 @@ TEST(LightGround, IsWhereTheInvertedPageMayHoldACode) {
     for (const Case& c : std::vector<Case>{
              {"text", text, false},
              {"text, lit from one side", LitFromOneSide(text), false},
+             {"plain paper, noisy", WithNoise(paper, 10), false},
              {"code on black, between text", WithLightCode(text, 0), true},
              {"code on coloured paper, between text", WithLightCode(text, 150), true},
              {"code on pale grey, between text", WithLightCode(text, 215), true},
+             {"code on coloured paper, noisy", WithNoise(WithLightCode(text, 150), 10), true},
              {"dark page", WithLightCode(text * 0, 0), true},
          }) {
         EXPECT_EQ(HasLightGround(FromMat(255 - c.page)), c.hasGround) << c.name;

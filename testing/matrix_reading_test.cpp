@@ -264,7 +264,8 @@ TEST(MatrixReading, DotCodeAsCamerasShowIt) {
           Look{.modulePixels = 5, .degrees = 98}, Look{.modulePixels = 6, .degrees = 6},
           Look{.modulePixels = 6, .degrees = 33, .perspective = 0.04},
           Look{.modulePixels = 3.3, .degrees = 204, .perspective = 0.04, .blurModules = 0.2},
-          Look{.modulePixels = 12, .degrees = 200, .noiseSigma = 10}}) {
+          Look{.modulePixels = 12, .degrees = 200, .noiseSigma = 10},
+          Look{.modulePixels = 3.15, .blurModules = 0.25, .marginModules = 50}}) {
         EXPECT_EQ(ReadDotCode(reader, "LOT 12345", look, random), "LOT 12345")
             << look.modulePixels << " at " << look.degrees;
     }

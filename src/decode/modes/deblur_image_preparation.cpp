@@ -77,7 +77,8 @@ OVRef<LVX_CodeArea> FindNearestDotCode(const DW_DeblurModes& wrapper, const Zone
     OVRef<LVX_CodeArea> nearest;
     double leastDistance = kFarthest;
     for (const OVRef<LVX_CodeArea>& candidate : candidates) {
-        if (!CompleteDotCodeZone(contourImage, candidate) || !LiesAlike(*candidate, *picture.codeArea)) continue;
+        if (!CompleteDotCodeZone(binary, contourImage, candidate) || !LiesAlike(*candidate, *picture.codeArea))
+            continue;
         const double distance = SumOfCornerDistances(*candidate, *picture.codeArea);
         if (distance >= leastDistance) continue;
         nearest = candidate;

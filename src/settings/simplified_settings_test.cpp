@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <climits>
+#include <utility>
 
 #include "platform/base/errorcodes.h"
 #include "platform/imaging/parameters/simplified_settings_record.h"
@@ -57,6 +58,17 @@ TEST(SimplifiedSettings, ValuesReachEverySpecification) {
     }
     ASSERT_EQ(t.task->GetSimplifiedSettings(&t.record), EC_OK);
     EXPECT_EQ(std::string(t.record.barcodeTextRegExPattern), std::string(255, 'a'));
+}
+
+TEST(SimplifiedSettings, RangesOfTextLengthsStayValid) {
+    constexpr std::pair<int, int> kAnyLength{0, INT_MAX};
+    DefaultTask t;
+    LVX_BarcodeFormatSpecification& specification = *t.task->GetFormatSpecifications().front();
+    specification.SetBarcodeTextLengthRangeArray({{2, 5, kAnyLength}, {4, 12, kAnyLength}});
+    t.record.minBarcodeTextLength = 8;
+    ASSERT_EQ(t.Update(), EC_OK) << t.message;
+    EXPECT_EQ(specification.barcodeTextLengthRangeArray,
+              (std::vector<OV_RangeSetting>{{8, 8, kAnyLength}, {8, 12, kAnyLength}}));
 }
 
 TEST(SimplifiedSettings, FailuresNameTheirField) {

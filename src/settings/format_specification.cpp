@@ -70,6 +70,16 @@ int LVX_BarcodeFormatSpecification::CheckMembers() {
     return OV_ParaWithBaseName::CheckMembers();
 }
 
+std::string LVX_BarcodeFormatSpecification::FindMissingKey() const {
+    if (!(GetBarcodeFormatIds() & BF_NONSTANDARD_BARCODE)) return "";
+    if (standardFormat.empty()) return kStandardFormatKey;
+    if (headModuleRatio.empty()) return kHeadModuleRatioKey;
+    OV_BarcodeFormatSetting standard(0);
+    standard.SetBarcodeFormats(std::vector<std::string>{standardFormat});
+    const bool needsSubset = standard.GetBarcodeFormatIds() == BF_CODE_128 && allModuleDeviation == 0;
+    return needsSubset && code128Subset.empty() ? kCode128SubsetKey : "";
+}
+
 void LVX_BarcodeFormatSpecification::BindNumbers() {
     for (const SpecificationNumber& number : kSpecificationNumbers) {
         BindIntSetter({{number.key, [this, &number](int value) {

@@ -50,6 +50,7 @@ public:
     int GetMirrorModeValue() const { return mirrorMode; }
     // The compiled text pattern; null when every text passes.
     std::shared_ptr<const TextPattern> GetTextRegex() const { return compiledTextRegex.Get(barcodeTextRegExPattern); }
+    std::string FindMissingKey() const;  // without which no BF_NONSTANDARD_BARCODE is read; "" when nothing is missing
 
     int SetMinResultConfidence(int value);
     int SetBarcodeTextRegExPattern(const std::string& pattern);

@@ -112,12 +112,26 @@ LVX_BarcodeReaderTaskSetting* ValidateCreatedTaskSettings(const LVXTaskFactory& 
     return nullptr;
 }
 
+// The lack is no fault, but nobody means it.
+void NoteMissingKey(OV_LMRParameter& parameter, const std::string& specificationName) {
+    const OVRef<LVX_BarcodeFormatSpecification> specification = GetLVXFormatSpecification(parameter, specificationName);
+    const std::string key = specification ? specification->FindMissingKey() : "";
+    if (key.empty()) return;
+    parameter.HandleError(IndexedKey(OV_LMRParameter::BarcodeFormatSpecificationOptionsKey, *specification), EC_OK,
+                          "It has no \"" + key + "\": no BF_NONSTANDARD_BARCODE is read.");
+}
+
 int CreateNamedSettings(OV_LMRParameter& parameter, const std::string& targetName, const LVXTaskFactory& factory) {
     const std::vector<std::string> taskNames = parameter.GetTaskNames(kBarcodeTask, targetName);
-    const int code = ReadObjectsByName(parameter, taskNames, factory, kTasks);
+    int code = ReadObjectsByName(parameter, taskNames, factory, kTasks);
     if (IsSettingFailure(code)) return code;
-    return ReadObjectsByName(parameter, CollectSpecificationNames(parameter, taskNames),
-                             ParameterFactory<LVX_BarcodeFormatSpecification>(), kFormatSpecifications);
+    std::vector<std::string> names = CollectSpecificationNames(parameter, taskNames);
+    std::erase_if(names, [&parameter](const std::string& name) { return GetLVXFormatSpecification(parameter, name); });
+    code =
+        ReadObjectsByName(parameter, names, ParameterFactory<LVX_BarcodeFormatSpecification>(), kFormatSpecifications);
+    if (IsSettingFailure(code)) return code;
+    for (const std::string& name : names) NoteMissingKey(parameter, name);
+    return code;
 }
 
 // As with a specification's pattern: one that can't be used lets every text pass.

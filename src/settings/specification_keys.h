@@ -18,6 +18,9 @@ inline const std::string kBarcodeTextRegExPatternKey = "BarcodeTextRegExPattern"
 inline const std::string kMirrorModeKey = "MirrorMode";
 inline const std::string kBarcodeFormatIdsKey = "BarcodeFormatIds";
 inline const std::string kBarcodeTextLengthRangeArrayKey = "BarcodeTextLengthRangeArray";
+inline const std::string kCode128SubsetKey = "Code128Subset";
+inline const std::string kHeadModuleRatioKey = "HeadModuleRatio";
+inline const std::string kStandardFormatKey = "StandardFormat";
 inline const std::string kPatchCodeSearchingMarginsKey = "PatchCodeSearchingMargins";
 
 using FormatSpecification = LVX_BarcodeFormatSpecification;
@@ -52,9 +55,9 @@ struct SpecificationText {
 inline const SpecificationText kSpecificationTexts[] = {
     {"AustralianPostEncodingTable", &FormatSpecification::australianPostEncodingTable},
     {kBarcodeTextRegExPatternKey, &FormatSpecification::barcodeTextRegExPattern},
-    {"Code128Subset", &FormatSpecification::code128Subset},
-    {"HeadModuleRatio", &FormatSpecification::headModuleRatio},
-    {"StandardFormat", &FormatSpecification::standardFormat},
+    {kCode128SubsetKey, &FormatSpecification::code128Subset},
+    {kHeadModuleRatioKey, &FormatSpecification::headModuleRatio},
+    {kStandardFormatKey, &FormatSpecification::standardFormat},
     {"TailModuleRatio", &FormatSpecification::tailModuleRatio},
 };
 

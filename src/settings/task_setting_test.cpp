@@ -140,6 +140,12 @@ TEST(ParameterCreation, TellsWhatIsWrongInATemplate) {
               R"("BarcodeReaderTaskSettingOptions": [{"Name": "a", "BarcodeFormatSpecificationNameArray": ["s"]}],
                  "BarcodeFormatSpecificationOptions": [{"Name": "t"}])",
               EC_NAME_IN_ARRAY_INVALID, "BarcodeReaderTaskSettingOptions[0].BarcodeFormatSpecificationNameArray: "},
+             {"own patterns without a character set",
+              R"("BarcodeReaderTaskSettingOptions": [{"Name": "a", "BarcodeFormatSpecificationNameArray": ["s"]}],
+                 "BarcodeFormatSpecificationOptions": [
+                    {"Name": "patterns", "BarcodeFormatIds": ["BF_NONSTANDARD_BARCODE"], "HeadModuleRatio": "211214"},
+                    {"Name": "s", "BaseBarcodeFormatSpecification": "patterns", "StandardFormat": "BF_CODE_128"}])",
+              EC_OK, "BarcodeFormatSpecificationOptions[1]: It has no \"Code128Subset\": "},
              {"circle of bases",
               R"("BarcodeReaderTaskSettingOptions": [{"Name": "a", "BaseBarcodeReaderTaskSettingName": "a"}])",
               EC_VALUE_INVALID, "BaseBarcodeReaderTaskSettingName"},

@@ -48,5 +48,23 @@ TEST(AddOnOnRows, HasDigitsOfOneWidth) {
     }
 }
 
+TEST(AddOnPlace, IsBehindTheEndOfItsCode) {
+    constexpr int kModule = 3, kCodeWidth = 95 * kModule, kAddOnWidth = 20 * kModule, kHeight = 100;
+    const auto quadAt = [](int x, int width) {
+        return OV_Quad({x, 0}, {x + width, 0}, {x + width, kHeight}, {x, kHeight});
+    };
+    struct Case {
+        const char* name;
+        int firstModule;  // of the add-on, from the code's start
+        bool isBehind;
+    };
+    for (const Case& c : std::vector<Case>{{"printed", 95 + 9, true},
+                                           {"behind the next code", 95 + 30, false},
+                                           {"out of the code's own bars", 95 - 29, false}}) {
+        const OV_Quad addOn = quadAt(c.firstModule * kModule, kAddOnWidth);
+        EXPECT_EQ(StandsBehind(addOn, 2, quadAt(0, kCodeWidth)), c.isBehind) << c.name;
+    }
+}
+
 }  // namespace
 }  // namespace orvane::lvx

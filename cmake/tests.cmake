@@ -16,11 +16,14 @@ target_link_libraries(orvane_testing PUBLIC OrvaneImaging opencv_core opencv_img
 set_source_files_properties(${PROJECT_SOURCE_DIR}/src/main/lvx_main/entry/template_fuzz_test.cpp PROPERTIES
   COMPILE_DEFINITIONS ORVANE_SOURCE_FOLDER="${PROJECT_SOURCE_DIR}")
 
-# Tests whose names begin with Slow take nearly all of the time: ctest -LE slow leaves them out.
+# Tests whose names begin with Slow take nearly all of the time: ctest -LE slow leaves them out. What a page costs is
+# measured alone, when no other test is running.
+set(slow_tests "Slow*:*.Slow*:*/Slow*")
+set(cost_tests "SlowDecoyPages*")
 function(discover_labelled_tests program label filter)
   # OpenCV's own threads look like races, because they are built without the sanitizer.
   gtest_discover_tests(${program} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60 TEST_FILTER "${filter}" NO_PRETTY_VALUES
-    PROPERTIES LABELS ${label} TIMEOUT 900
+    PROPERTIES LABELS ${label} TIMEOUT 900 ${ARGN}
     ENVIRONMENT "TSAN_OPTIONS=suppressions=${PROJECT_SOURCE_DIR}/testing/thread_sanitizer.txt")
 endfunction()
 
@@ -39,8 +42,8 @@ function(orvane_test_program name)
   if(NOT name MATCHES "^platform")
     target_link_libraries(${name} PRIVATE module_objects)
   endif()
-  discover_labelled_tests(${name} fast "-Slow*:*.Slow*:*/Slow*")
-  discover_labelled_tests(${name} slow "Slow*:*.Slow*:*/Slow*")
+  discover_labelled_tests(${name} fast "-${slow_tests}")
+  discover_labelled_tests(${name} slow "${slow_tests}-${cost_tests}")
 endfunction()
 
 orvane_test_program(platform_base_tests platform/base)
@@ -63,6 +66,7 @@ orvane_test_program(matrixcore_tests src/main/lvx_img_readbarcode)
 orvane_test_program(bounds_tests src/main/lvx_barcodezoneformatdetection src/main/lvx_pdf417_barcodezoneformatdetection)
 orvane_test_program(reading_tests testing)
 target_link_libraries(reading_tests PRIVATE host_objects)
+discover_labelled_tests(reading_tests slow "${cost_tests}" RUN_SERIAL TRUE)
 
 # What reading costs; run it by hand.
 add_executable(road_bench ${PROJECT_SOURCE_DIR}/bench/road_bench.cpp)

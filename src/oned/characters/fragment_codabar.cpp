@@ -21,12 +21,13 @@ unsigned FindWideElements(const int* widths, int narrowWidth) {
     int order[kElements];
     ClusterElementWidths(widths, 4, 3, order);
     const int *bars = order, *spaces = order + 4;
-    const int tolerance = narrowWidth / 3;  // pixels of a black-and-white scan are hardly finer
     // Bars aren't compared with spaces: where ink spreads, a wide space may be as narrow as the narrow bars.
     const int bar = widths[bars[0]] - widths[bars[1]], space = widths[spaces[0]] - widths[spaces[1]];
     const int threeBars = widths[bars[2]] - widths[bars[3]];
-    if (threeBars >= bar + space) return threeBars > tolerance ? 1u << bars[0] | 1u << bars[1] | 1u << bars[2] : 0;
-    return std::min(bar, space) > tolerance ? 1u << spaces[0] | 1u << bars[0] : 0;
+    // In black-and-white scans a pixel more than the narrow ones has to do. Uneven hatching often has three such bars.
+    const int leastOfEach = narrowWidth / 3, leastOfThree = narrowWidth / 2;
+    if (threeBars >= bar + space) return threeBars > leastOfThree ? 1u << bars[0] | 1u << bars[1] | 1u << bars[2] : 0;
+    return std::min(bar, space) > leastOfEach ? 1u << spaces[0] | 1u << bars[0] : 0;
 }
 
 class LVXCodaBarFragmentDecoder final : public LVXIFragmentDecoder {

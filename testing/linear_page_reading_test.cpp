@@ -719,8 +719,9 @@ TEST(LinearPageReading, FormatsReadAsCode39GoTogether) {
     }
 }
 
-// Some digits look like a GS1 DataBar from certain angles, and a scratch may join the bars.
-TEST(LinearPageReading, GoodsCodesAreReadWhateverTheirBarsLookLike) {
+// Some digits look like a GS1 DataBar from certain angles, a scratch may join the bars, and in small tilted codes a
+// pixel more makes a wide bar of a narrow one.
+TEST(LinearPageReading, CodesAreReadWhateverTheirBarsLookLike) {
     struct Case {
         const char* name;
         SymbolRequest request;
@@ -736,6 +737,7 @@ TEST(LinearPageReading, GoodsCodesAreReadWhateverTheirBarsLookLike) {
              {"UPC-E like a DataBar", {"37", "0124661", kFlat}, "01246616", {70, 210}, false},
              {"scratched", {"13", "3825107", kFlat}, "38251078", {40, 140, 220}, true},
              {"two digits of which also fit the other way round", {"13", "9248328", kFlat}, "92483286", {0}, false, 3},
+             {"Codabar signs like digits", {"18", "A4.:95:91/+B", {}}, "4.:95:91/+", {-13, 13}, false, 2},
          }) {
         DrawnSymbol symbol = DrawSymbol(c.request);
         if (c.isScratched) cv::line(symbol.modules, {6, 24}, {symbol.modules.cols - 5, 18}, 0, 1);

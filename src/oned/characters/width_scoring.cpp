@@ -327,6 +327,11 @@ int ScoreEndWidths(const std::vector<int>& widths, const int* pattern, int lengt
     return ScoreWidthPattern(kModuleTenths, widths.data() + (atStart ? 0 : count - length), length, pattern, 1);
 }
 
+double EstimateWideElements(const OnedMatchOptions& options, const int* widths, int elements) {
+    const int excess = std::accumulate(widths, widths + elements, 0) - elements * options.narrowWidth;
+    return static_cast<double>(excess) / std::max(options.wideWidth - options.narrowWidth, 1);
+}
+
 void SortPatternsByScore(std::vector<OnedPattern>& patterns, size_t from) {
     for (size_t i = from + 1; i < patterns.size(); ++i) {
         if (patterns[i].mScore <= patterns[i - 1].mScore) continue;

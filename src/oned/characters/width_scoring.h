@@ -22,6 +22,10 @@ int DecayScore(int score, int distance, int length, int decayedTenths);  // that
 // The first or the last widths of a scan line, in tenths of a module, against a start or stop pattern.
 int ScoreEndWidths(const std::vector<int>& widths, const int* pattern, int length, bool atStart);
 
+// How many elements of a character are wide, as its whole width tells: what ink or a threshold adds to the bars is
+// missing in the spaces. Needs both widths of the options.
+double EstimateWideElements(const OnedMatchOptions& options, const int* widths, int elements);
+
 // Best first from position `from` on; equal scores keep their order.
 void SortPatternsByScore(std::vector<OnedPattern>& patterns, size_t from = 0);
 

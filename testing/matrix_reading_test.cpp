@@ -269,6 +269,8 @@ TEST(MatrixReading, DotCodeAsCamerasShowIt) {
         EXPECT_EQ(ReadDotCode(reader, "LOT 12345", look, random), "LOT 12345")
             << look.modulePixels << " at " << look.degrees;
     }
+    // Dots of two pixels.
+    EXPECT_EQ(ReadDotCode(reader, "LOT 12345", {.degrees = 90}, random, "0.5"), "LOT 12345");
 }
 
 // Ink runs, and dots are printed too large.

@@ -104,15 +104,19 @@ void CodeAreaStandardizer::EraseIrregularBlobsOnLine(const std::vector<OVPoint_<
     const int reach = MathUtils::truncate(dotScale * 0.5), width = secondaryImage->GetCols(),
               height = secondaryImage->GetRows();
     const int markWidth = codeArea->refinedBounds.peakMarkWidth, markHeight = codeArea->refinedBounds.peakMarkHeight;
-    const auto hasMarkSize = [](int size, int markSize) { return size >= 0.5 * markSize && size < 2.5 * markSize; };
+    constexpr double kLeastSize = 0.5, kMostSize = 2.5;  // of blobs that stay, in marks
+    const auto hasMarkSize = [](int size, int markSize) {
+        return size >= kLeastSize * markSize && size < kMostSize * markSize;
+    };
+    // Goes round the largest of them.
+    const int longestBorder = MathUtils::truncate(4 * kMostSize * std::max(markWidth, markHeight));
 
     const OV_BinaryImageProbeLine probe({secondaryImage.get(), pixels.front(), pixels.back()}, 0);
     for (const SegmentInfo& run : probe.GetSegmentInfoVector()) {
         OVPoint_<int> seed((run.startX + run.endX) / 2, (run.startY + run.endY) / 2);
         if (!secondaryImage->isValidPoint(seed) || secondaryImage->ptr(seed.y)[seed.x] != kInk) continue;
         OVRect_<int> blob;
-        OVContour::FindAndGetOneContourRect(&workingMatrix, seed, blob, 5 * std::max(markWidth, markHeight), nullptr, 3,
-                                            1, false);
+        OVContour::FindAndGetOneContourRect(&workingMatrix, seed, blob, longestBorder, nullptr, 3, 1, false);
         const bool isClearOfBorder = blob.x > reach && blob.y > reach && blob.x + blob.width - 1 < width - reach &&
                                      blob.y + blob.height - 1 < height - reach;
         if (isClearOfBorder) {

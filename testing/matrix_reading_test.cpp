@@ -284,6 +284,8 @@ TEST(MatrixReading, DotCodeWhoseDotsTouch) {
                 << pixels << " at " << degrees;
         }
     }
+    // The first zone found here can't be read, another one can.
+    EXPECT_EQ(ReadDotCode(reader, "LOT 12345 OF 67", {}, random, "1.3"), "LOT 12345 OF 67");
 }
 
 TEST(MatrixReading, AztecThatLeans) {

@@ -274,13 +274,10 @@ private:
     bool Publish(const CodeAreaUnits& units) {
         if (!mZones.decoderRecord) return true;
         for (const OVRef<LVXCodeAreaUnit>& unit : units) {
-            const OVRef<SectionResultUnitBase> decoded = PublishLocatedArea(mZones, unit->codeArea);
-            if (mZones.IsNeedExiting() || IsEnough(decoded)) return false;
+            const bool isRead = PublishLocatedArea(mZones, unit->codeArea);
+            if (mZones.IsNeedExiting() || (isRead && ShouldStopAtCheckPoint(mZones))) return false;
         }
         return true;
-    }
-    bool IsEnough(const OVRef<SectionResultUnitBase>& decoded) const {
-        return decoded && !decoded->GetElementsVec().empty() && ShouldStopAtCheckPoint(mZones);
     }
 
     void PublishDoubtfulZones() {
@@ -288,12 +285,12 @@ private:
         for (const OVRef<LVXCodeAreaUnit>& unit : mLowConfidence) {
             if (mZones.IsNeedExiting()) break;
             const std::int64_t start = AllowLogging(1, LOG_MODE_TEXT) ? GetMilliseconds() : 0;
-            const OVRef<SectionResultUnitBase> decoded = PublishLocatedArea(mZones, unit->codeArea);
+            const bool isRead = PublishLocatedArea(mZones, unit->codeArea);
             const std::int64_t cost = start == 0 ? 0 : GetMilliseconds() - start;
             sum += cost;
             OVLog::m_instance.WriteTextLog(9, "lowConfArea %s, cost %d", unit->codeArea->ToText().c_str(),
                                            static_cast<int>(cost));
-            if (IsEnough(decoded)) break;
+            if (isRead && ShouldStopAtCheckPoint(mZones)) break;
         }
         OVLog::m_instance.WriteTextLog(9, "ConnectBlock lowConfArea count %d, sum cost %d",
                                        static_cast<int>(mLowConfidence.size()), static_cast<int>(sum));

@@ -117,19 +117,18 @@ void DecodeLocatedZoneAtOnce(DP_CandidateBarcodeZones& zones, const OVRef<Locali
     DecodeLocatedBarcode(*zones.decoderRecord, object, unit);
 }
 
-OVRef<SectionResultUnitBase> PublishLocatedArea(DP_CandidateBarcodeZones& zones, const OVRef<LVX_CodeArea>& area) {
+bool PublishLocatedArea(DP_CandidateBarcodeZones& zones, const OVRef<LVX_CodeArea>& area) {
     zones.GetEntityData(false)->push_back(area);
-    if (!zones.decoderRecord) return {};
+    if (!zones.decoderRecord) return false;
     return PublishLocatedObject(zones,
                                 MakeLocatedObject(zones, *area, area->sourceImage, zones.GetTransformMatFromSection()));
 }
 
-OVRef<SectionResultUnitBase> PublishLocatedObject(DP_CandidateBarcodeZones& zones,
-                                                  const OVRef<LocalizedBarcodeObject>& object) {
-    OVRef<SectionResultUnitBase> decoded;
-    DecodeLocatedZoneAtOnce(zones, object, &decoded);
+bool PublishLocatedObject(DP_CandidateBarcodeZones& zones, const OVRef<LocalizedBarcodeObject>& object) {
+    OVRef<SectionResultUnitBase> unit;
+    DecodeLocatedZoneAtOnce(zones, object, &unit);
     PublishRegion(*zones.decoderRecord, object);
-    return decoded;
+    return bool(object->GetLinkedObject());
 }
 
 void FinishLocatedAreas(DP_CandidateBarcodeZones& zones) {

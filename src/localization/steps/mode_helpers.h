@@ -50,11 +50,10 @@ std::vector<OVQuadPoints> GetShownBarcodes(const DP_CandidateBarcodeZones& zones
 // Has a zone decoded at once, if anything decodes here.
 void DecodeLocatedZoneAtOnce(DP_CandidateBarcodeZones& zones, const OVRef<LocalizedBarcodeObject>& object,
                              OVRef<SectionResultUnitBase>* unit);
-// The same, and shows the zone to later modes. Answers what was decoded, if anything.
-OVRef<SectionResultUnitBase> PublishLocatedObject(DP_CandidateBarcodeZones& zones,
-                                                  const OVRef<LocalizedBarcodeObject>& object);
-// Appends a zone to the step's list, has it decoded and shows it to later modes. Answers what was decoded, if anything.
-OVRef<SectionResultUnitBase> PublishLocatedArea(DP_CandidateBarcodeZones& zones, const OVRef<LVX_CodeArea>& area);
+// The same, and shows the zone to later modes. True when a barcode was read in it.
+bool PublishLocatedObject(DP_CandidateBarcodeZones& zones, const OVRef<LocalizedBarcodeObject>& object);
+// Appends a zone to the step's list, has it decoded and shows it to later modes. True when a barcode was read in it.
+bool PublishLocatedArea(DP_CandidateBarcodeZones& zones, const OVRef<LVX_CodeArea>& area);
 // Marks the step's zones as done with for its task and target region.
 void FinishLocatedAreas(DP_CandidateBarcodeZones& zones);
 

@@ -109,6 +109,15 @@ TEST(DotCodeDecoder, CorrectsLostDots) {
     EXPECT_EQ(Decode(dots), "SOME DOTS OF THIS SYMBOL WERE LOST");
 }
 
+// The check characters of a whole symbol would come as text.
+TEST(DotCodeDecoder, RefusesEmptyPlacesBehindASymbol) {
+    const OVRef<BitMatrix> dots = DrawDots("5819813827");
+    const uint64_t w = dots->width;
+    EXPECT_EQ(Decode(dots), "5819813827");
+    EXPECT_EQ(Decode(Draw(w + 2, dots->height, [&](uint64_t x, uint64_t y) { return x < w && dots->get(x, y); })),
+              "nothing");
+}
+
 TEST(DotCodeDecoder, RefusesWhatIsNoSymbol) {
     for (const auto& [width, height] : {std::pair{4, 30}, {5, 6}, {8, 8}, {7, 5}, {12, 9}, {200, 201}}) {
         EXPECT_EQ(Decode(Draw(width, height, [](uint64_t, uint64_t) { return false; })), "nothing") << width;

@@ -41,6 +41,7 @@ inline const std::vector<LinearCode>& GetLinearCodes() {
         {"UPC-E", BF_UPC_E, {"37", "123456", {"--guarddescent=0"}}, "01234565"},
         {"MSI", BF_MSI_CODE, {"47", "1234567", {"--vers=1"}}, "12345674"},
         {"Telepen", BF_TELEPEN, {"32", "Telepen 12", {}}, "Telepen 12"},
+        {"Telepen character of sixteen elements", BF_TELEPEN, {"32", "AB\\x7FXY", {"--esc"}}, "AB\x7FXY"},
         {"Code 11", BF_CODE_11, {"1", "123-45678", {}}, "123-45678-2"},
     };
     return codes;

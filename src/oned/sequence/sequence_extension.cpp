@@ -129,7 +129,7 @@ private:
 
     // 0 when the row holds no unit at that end, -1 when no number of elements makes a character.
     int CountTelepenElements(const OnedPositionRecord& end) const {
-        constexpr int kMost = 14;
+        constexpr int kMost = 16;  // of one module each
         constexpr float kLargestError = 0.1f;
         const int nextElement = mDecoder.NextElementBeyondEnd(end, mRow);
         const int count = static_cast<int>(mRow.mElements.size());

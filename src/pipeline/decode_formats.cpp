@@ -49,14 +49,6 @@ ZoneShape MeasureZone(const LVX_CodeArea& area) {
     return {GetReadingAngle(area), width, height, tolerance(width), tolerance(height)};
 }
 
-bool IsAngleAllowed(const std::vector<BarcodeAngleRange>& ranges, int angle) {
-    constexpr int kTolerance = 3;
-    return ranges.empty() || std::any_of(ranges.begin(), ranges.end(), [angle](const BarcodeAngleRange& range) {
-               const int low = range.GetMinValue() - kTolerance, high = range.GetMaxValue() + kTolerance;
-               return angle >= std::max(low, 0) && angle <= (range.GetMaxValue() >= 0 && high < 360 ? high : 360);
-           });
-}
-
 bool IsSizeAllowed(const std::vector<OV_RangeSetting>& ranges, int size, int tolerance) {
     return ranges.empty() || std::any_of(ranges.begin(), ranges.end(), [=](const OV_RangeSetting& range) {
                const int64_t low = int64_t(range.GetMinValue()) - tolerance;
@@ -73,7 +65,7 @@ bool IsRatioAllowed(const std::vector<std::pair<float, float>>& bounds, const Zo
 }
 
 bool Allows(const LVX_BarcodeFormatSpecification& specification, const ZoneShape& zone) {
-    return IsAngleAllowed(specification.barcodeAngleRangeArray, zone.angle) &&
+    return specification.AllowsAngle(zone.angle) &&
            IsSizeAllowed(specification.barcodeWidthRangeArray, zone.width, zone.widthTolerance) &&
            IsSizeAllowed(specification.barcodeHeightRangeArray, zone.height, zone.heightTolerance) &&
            IsRatioAllowed(specification.widthToHeightRatioBounds, zone);

@@ -75,6 +75,8 @@ TEST(SelectDecodeFormats, SpecificationsRuleOutAnglesAndSizes) {
     for (const Case& c : {
              Case{"angle within the tolerance", &angles, 100, 100, 13, true},
              Case{"angle beyond it", &angles, 100, 100, 14, false},
+             Case{"angle within it on the other side of 0", &angles, 100, 100, 357, true},
+             Case{"angle beyond it there", &angles, 100, 100, 356, false},
              Case{"width within five modules", &widths, 60, 60, 0, true},
              Case{"width beyond them", &widths, 49, 49, 0, false},
              Case{"square enough", &ratios, 125, 100, 0, true},

@@ -106,6 +106,9 @@ TEST(ResultValidation, FollowsTaskAndSpecification) {
     EXPECT_EQ(validate({BF_QR_CODE, "12"}, {"BF_QR_CODE"}, digits), VA_ACCEPTED);
     const auto wide = [](LVX_BarcodeFormatSpecification& s) { s.widthToHeightRatioBounds = {{3.f, 4.f}}; };
     EXPECT_EQ(validate({BF_QR_CODE, "12"}, {"BF_QR_CODE"}, wide), VA_REFUSED);
+    const auto upright = [](LVX_BarcodeFormatSpecification& s) { s.barcodeAngleRangeArray = {{350, 358, {0, 360}}}; };
+    EXPECT_EQ(validate({BF_QR_CODE, "12"}, {"BF_QR_CODE"}, upright), VA_ACCEPTED);
+    EXPECT_EQ(validate({.format = BF_QR_CODE, .text = "12", .readsDown = true}, {"BF_QR_CODE"}, upright), VA_REFUSED);
 }
 
 TEST(ResultDedup, LeavesOneResultOnEachPlaceInOrder) {

@@ -57,8 +57,8 @@ bool PassesFormatSpecification(const DecodeBarcodeObject& object, const LVX_Barc
     return IsInOneOf(specification->barcodeBytesLengthRangeArray, length) &&
            IsInOneOf(specification->barcodeTextLengthRangeArray, length) &&
            IsInOneOf(specification->moduleSizeRangeArray, object.GetModuleSize()) &&
-           IsInOneOf(specification->barcodeAngleRangeArray, object.GetAngle()) &&
-           HasAllowedSize(object.GetVertices(), *specification) && (!pattern || MatchesPattern(object, *pattern));
+           specification->AllowsAngle(object.GetAngle()) && HasAllowedSize(object.GetVertices(), *specification) &&
+           (!pattern || MatchesPattern(object, *pattern));
 }
 
 int ValidateDecodedBarcode(DecodeBarcodeObject& object, const LVX_BarcodeReaderTaskSetting& task) {

@@ -23,6 +23,14 @@ DrawnSymbol Stripes(int width) {
     return symbol;
 }
 
+// Five bars a digit, two of them wide, and narrow spaces.
+DrawnSymbol IndustrialCodeWithoutEnds() {
+    constexpr int kStartModules = 10, kStopModules = 10;
+    DrawnSymbol symbol = DrawSymbol({"7", "0123456789", {}});
+    symbol.modules = symbol.modules.colRange(kStartModules, symbol.modules.cols - kStopModules).clone();
+    return symbol;
+}
+
 TEST(LinearClassifier, FindsTheReadingDirection) {
     std::mt19937 random(TestSeed(3));
     for (const SymbolRequest& request :
@@ -62,6 +70,7 @@ TEST(LinearClassifier, KeepsStripesForFormatsWithEvenBars) {
         const char* name;
         DrawnSymbol symbol;
         uint64_t formats;
+        uint64_t enabled = BF_ONED | BF_TELEPEN;
     };
     for (const Case& c : std::vector<Case>{
              {"stripes", Stripes(81), BF_TELEPEN | BF_MSI_CODE},
@@ -69,9 +78,10 @@ TEST(LinearClassifier, KeepsStripesForFormatsWithEvenBars) {
              {"few stripes, like an add-on", Stripes(25), 0},
              {"MSI code of many zeros", DrawSymbol({"47", "20800001", {}}), 0},
              {"Code 128", DrawSymbol({"20", "Any format", {}}), 0},
+             {"Industrial 2 of 5 without its ends", IndustrialCodeWithoutEnds(), 0, BF_INDUSTRIAL_25},
          }) {
         const SymbolZone zone(MakePicture(c.symbol, {}, random), BFG_LINEAR);
-        EXPECT_TRUE(Classify(zone, BF_ONED | BF_TELEPEN)) << c.name;
+        EXPECT_TRUE(Classify(zone, c.enabled)) << c.name;
         EXPECT_EQ(zone.area->formatFilter, c.formats) << c.name;
     }
 }

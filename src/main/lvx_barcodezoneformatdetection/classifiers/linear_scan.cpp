@@ -227,8 +227,11 @@ void OneDScanRecord::TestWholeLines(const std::vector<const OV_BinaryImageProbeL
 void OneDScanRecord::JudgeWidths(RunWidthHistogram& bars, RunWidthHistogram& spaces, int runCount, float narrowEstimate,
                                  uint64_t uniformFormats, bool enableSequenceTest) {
     constexpr int kFewestRuns = 160;  // add-ons are even by chance
+    // Industrial 2 of 5 has one width of spaces and mostly narrow bars; without its ends nothing else is left.
+    const bool mayBeUniform =
+        uniformFormats != 0 || (twoDState == LCS_EXCLUDES_MATRIX_CODES && (enabledFormats & BF_INDUSTRIAL_25));
     barSequenceResult =
-        AnalyzeBarSequence(bars, spaces, runCount, narrowEstimate, this, 0, uniformFormats != 0, enableSequenceTest);
+        AnalyzeBarSequence(bars, spaces, runCount, narrowEstimate, this, 0, mayBeUniform, enableSequenceTest);
     if (isEven && runCount >= kFewestRuns) formatFilter = uniformFormats;
     if (barSequenceResult == BSV_REFUSED) isOned = false;
 }

@@ -151,16 +151,24 @@ TEST(MultiFormatDecoder, SureFormatsRuleOutOthers) {
 }
 
 TEST(MultiFormatDecoder, CodesWithoutStartAndStopAreMarkedWhereAllowed) {
-    constexpr int kCode39Modules = 13;  // zint draws wide elements of two modules
-    testing::DrawnSymbol symbol = testing::DrawSymbol({"8", "ABC1234567", {}}, 30);
-    symbol.modules = symbol.modules.colRange(kCode39Modules, symbol.modules.cols - kCode39Modules).clone();
-    for (int required : {0, 1}) {
-        testing::LinearZone zone(DrawZone(symbol, 4, 0));
-        LVX_BarcodeFormatSpecification specification;
-        specification.requireStartStopChars = required;
-        const Entries entries = ScoreZone(zone, specification);
-        EXPECT_EQ(entries.front().noStartStop, required == 0);
-        EXPECT_EQ(entries.front().confidences[0] > 60, required == 0) << entries.front().confidences[0];
+    struct Case {
+        uint64_t format;
+        const char *symbology, *data;
+        int startModules, stopModules;
+    };
+    for (const Case& c :
+         std::vector<Case>{{BF_CODE_39, "8", "ABC1234567", 13, 13}, {BF_ITF, "3", "974857631582", 4, 5}}) {
+        testing::DrawnSymbol symbol = testing::DrawSymbol({c.symbology, c.data, {}}, 30);
+        symbol.modules = symbol.modules.colRange(c.startModules, symbol.modules.cols - c.stopModules).clone();
+        for (int required : {0, 1}) {
+            testing::LinearZone zone(DrawZone(symbol, 4, 0));
+            LVX_BarcodeFormatSpecification specification;
+            specification.requireStartStopChars = required;
+            const Entries entries = ScoreZone(zone, specification);
+            const FormatDecodeStat& entry = *FindEntry(entries, c.format);
+            EXPECT_EQ(entry.noStartStop, required == 0) << c.data;
+            EXPECT_EQ(entry.confidences[0] > 60, required == 0) << c.data << ": " << entry.confidences[0];
+        }
     }
 }
 

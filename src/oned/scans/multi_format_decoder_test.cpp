@@ -156,8 +156,9 @@ TEST(MultiFormatDecoder, CodesWithoutStartAndStopAreMarkedWhereAllowed) {
         const char *symbology, *data;
         int startModules, stopModules;
     };
-    for (const Case& c :
-         std::vector<Case>{{BF_CODE_39, "8", "ABC1234567", 13, 13}, {BF_ITF, "3", "974857631582", 4, 5}}) {
+    for (const Case& c : std::vector<Case>{{BF_CODE_39, "8", "ABC1234567", 13, 13},
+                                           {BF_ITF, "3", "974857631582", 4, 5},
+                                           {BF_ITF, "3", "78309200972687", 4, 5}}) {
         testing::DrawnSymbol symbol = testing::DrawSymbol({c.symbology, c.data, {}}, 30);
         symbol.modules = symbol.modules.colRange(c.startModules, symbol.modules.cols - c.stopModules).clone();
         for (int required : {0, 1}) {

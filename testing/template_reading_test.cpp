@@ -96,6 +96,26 @@ TEST(OwnSettings, ReadLightCodesOnAnyGround) {
     EXPECT_EQ(codes[0].text, "pale");
 }
 
+TEST(OwnSettings, ReadLeaningCodesWithoutStartAndStop) {
+    constexpr const char* kMayLackEnds = R"({
+        "LumoraTemplates": [{"Name": "t", "TargetROIDefs": ["page"]}],
+        "TargetROIDefOptions": [{"Name": "page", "Tasks": ["read"]}],
+        "BarcodeReaderTaskSettingOptions": [{"Name": "read", "BarcodeFormatIds": ["BF_ITF"],
+                                             "BarcodeFormatSpecificationNameArray": ["part"]}],
+        "BarcodeFormatSpecificationOptions": [{"Name": "part", "BarcodeFormatIds": ["BF_ITF"],
+                                               "RequireStartStopChars": 0}]})";
+    constexpr int kStartModules = 4, kStopModules = 5;
+    std::mt19937 random(TestSeed(3));
+    DrawnSymbol symbol = DrawSymbol({"3", "14149476", {}});
+    symbol.modules = symbol.modules.colRange(kStartModules, symbol.modules.cols - kStopModules).clone();
+    PageReader reader(kMayLackEnds);
+    for (double degrees : {0, 57, -57}) {
+        const std::vector<ReadCode> codes = reader.Read(MakePicture(symbol, {.degrees = degrees}, random).image);
+        ASSERT_EQ(codes.size(), 1u) << degrees;
+        EXPECT_EQ(codes[0].text, "14149476") << degrees;
+    }
+}
+
 TEST(ProgramTemplates, ReadEveryCodeOfASheet) {
     constexpr int kRows = 5, kDistance = 90;
     std::mt19937 random(TestSeed(3));

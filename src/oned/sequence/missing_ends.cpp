@@ -40,10 +40,13 @@ OnedUnit FindPartnerAtEnd(LVXOnedDecoderBase& decoder, bool atStart) {
     return surest;
 }
 
-// Only the first characters of the outermost ITF pairs stand in for a start and a stop.
+// Only the first characters of the outermost ITF pairs stand in for a start and a stop. Pairs that were read from the
+// other end on are complete.
 bool CompleteOuterPairs(LVXOnedDecoderBase& decoder) {
     std::vector<int>& sequence = decoder.mUnitSequence;
     for (const bool atStart : {false, true}) {
+        const OnedUnit& outermost = decoder.mUnits[atStart ? sequence.front() : sequence.back()];
+        if (!(outermost.mKind & (OUK_START | OUK_STOP))) continue;
         const OnedUnit partner = FindPartnerAtEnd(decoder, atStart);
         if (partner.mScore <= 0) return false;
         int index = -1;
@@ -94,10 +97,9 @@ bool AddMissingEnds(LVXOnedDecoderBase& decoder) {
     if (format == BF_CODE_128 && !FindStartRow(decoder, decoder.mUnits[start].mCandidates[0].mSymbolValue)) {
         return false;
     }
-    for (int end : {decoder.mUnitSequence.front(), decoder.mUnitSequence.back()}) {
-        decoder.mUnits[end].mKind = OUK_CHARACTER;
-    }
+    const int ends[] = {decoder.mUnitSequence.front(), decoder.mUnitSequence.back()};
     if (format == BF_ITF && !CompleteOuterPairs(decoder)) return false;
+    for (int end : ends) decoder.mUnits[end].mKind = OUK_CHARACTER;
     decoder.mUnitSequence.push_back(stop);
     decoder.mUnitSequence.insert(decoder.mUnitSequence.begin(), start);
     return true;

@@ -6,6 +6,7 @@
 #include <random>
 #include <sstream>
 #include <string>
+#include <tuple>
 #include <vector>
 
 #include "testing/page_reader.h"
@@ -70,6 +71,18 @@ TEST(FastScanMode, ReadsLinearCodesAlone) {
                       std::vector<std::string>{request.data})
                 << request.symbology << " at " << degrees;
         }
+    }
+}
+
+TEST(FastScanMode, ReadsTallCodesOnce) {
+    constexpr int kRows = 80;
+    PageReader reader(MakeSettingsForMode("LM_ONED_FAST_SCAN"));
+    std::mt19937 random(TestSeed(7));
+    for (const auto& [symbology, data, degrees] : std::vector<std::tuple<const char*, std::string, double>>{
+             {"13", "4006381333931", 8}, {"25", "FAST93", 8}, {"25", "FAST93", 20}, {"3", "1234567890", 20}}) {
+        const cv::Mat picture =
+            MakePicture(DrawSymbol({symbology, data, {}}, kRows), {.degrees = degrees}, random).image;
+        EXPECT_EQ(TextsOf(reader.Read(picture)), std::vector<std::string>{data}) << degrees;
     }
 }
 

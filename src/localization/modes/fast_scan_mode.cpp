@@ -85,18 +85,17 @@ private:
                                 mSetting.scanStride, isTurned);
         MarkDecodedBarcodes(locator);
         std::vector<FastScanZoneRecord> records;
-        std::vector<bool> isDecoded;
         while (locator.HasMore()) {
             FastScanZoneRecord record;
             const bool isFound = locator.CreateCodeAreas(records, record);
             if (mZones.IsNeedExiting()) return false;
             if (!isFound) continue;
-            isDecoded.push_back(DecodeRows(record, locator.GetImage()));
+            record.isDecoded = DecodeRows(record, locator.GetImage());
             locator.ScanLines(record, static_cast<int>(records.size()), false);
             records.push_back(std::move(record));
             if (ShouldStopAtCheckPoint(mZones)) return false;
         }
-        return OfferUndecoded(locator, records, isDecoded);
+        return OfferUndecoded(locator, records);
     }
 
     void MarkDecodedBarcodes(FastScanLocator& locator) const {
@@ -172,11 +171,10 @@ private:
     }
 
     // What the rows alone didn't tell is left to the image, where the zone is clear enough.
-    bool OfferUndecoded(FastScanLocator& locator, std::vector<FastScanZoneRecord>& records,
-                        std::vector<bool>& isDecoded) {
+    bool OfferUndecoded(FastScanLocator& locator, std::vector<FastScanZoneRecord>& records) {
         const int firstNewRecord = static_cast<int>(records.size());
         for (int i = 0; i < firstNewRecord; ++i) {
-            if (isDecoded[i] || records[i].score <= mSetting.confidenceThreshold ||
+            if (records[i].isDecoded || records[i].score <= mSetting.confidenceThreshold ||
                 records[i].codeArea->linearClassificationState == LCS_NOT_CLASSIFIED ||
                 locator.GetLabels().IsLabelAccepted(records, records[i], firstNewRecord)) {
                 continue;
@@ -186,10 +184,10 @@ private:
             const bool isRead = DecodeAndPublish(zone, true, linearState);
             Append(zone);
             if (isRead) {
-                FastScanZoneRecord refined = records[i];
-                refined.refine = true;
-                locator.ScanLines(refined, static_cast<int>(records.size()), true);
-                records.push_back(std::move(refined));
+                FastScanZoneRecord decoded = records[i];
+                decoded.isDecoded = true;
+                locator.ScanLines(decoded, static_cast<int>(records.size()), true);
+                records.push_back(std::move(decoded));
             }
             if (mZones.IsNeedExiting() || ShouldStopAtCheckPoint(mZones)) return false;
         }

@@ -325,7 +325,7 @@ void FastScanLocator::ScanLines(FastScanZoneRecord& zone, int number, bool refin
             mark(y);
     };
     const bool isTilted = std::abs(zone.slope) > kUprightSlope;
-    if (isTilted && !zone.refine) {
+    if (isTilted && !zone.isDecoded) {
         // In modules, by the tilt in tens of degrees: the height that a code may have beyond what was found.
         constexpr int kReach[] = {98, 96, 90, 81, 70};
         const int degrees = static_cast<int>(std::atan(std::abs(zone.slope)) * 180 / std::numbers::pi);
@@ -347,7 +347,7 @@ void FastScanLocator::ScanLines(FastScanZoneRecord& zone, int number, bool refin
     follower.Follow(1, c[3], c[2], isTilted);
     const int top = std::min(c[0].y, c[1].y), bottom = std::max(c[2].y, c[3].y);
     const int left = std::min({c[0].x, c[1].x, c[2].x, c[3].x}), right = std::max({c[0].x, c[1].x, c[2].x, c[3].x});
-    if (zone.refine) {
+    if (zone.isDecoded) {
         area.SetVertices(c);
         const int margin = refinesArea && !isTilted ? static_cast<int>(15 * zone.moduleSize) : 0;
         const auto markMargin = [&](int y) { mLabels.MarkMargin(y, left, right, number, true); };

@@ -23,8 +23,8 @@ public:
     bool CreateCodeAreas(const Records& records, FastScanZoneRecord& record);
     bool HasMore() const { return mCurrentRow < mRows.size(); }
 
-    // Follows the bars of a zone to their ends and marks the place; later zones there repeat it. A zone to be refined
-    // takes over the ends.
+    // Follows the bars of a zone to their ends and marks the place; later zones there repeat it. A decoded zone takes
+    // over the ends.
     void ScanLines(FastScanZoneRecord& zone, int number, bool refinesArea);
 
 private:

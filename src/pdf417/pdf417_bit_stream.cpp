@@ -31,6 +31,7 @@ enum FunctionCodeword : int {
     kMacroBlock = 928,
 };
 
+bool IsByteLatch(int codeword) { return codeword == kByteLatch || codeword == kFullByteLatch; }
 bool IsEci(int codeword) { return codeword >= kEciUser && codeword <= kEciCharset; }
 
 // Text and byte compaction go on over a change of the character set.
@@ -191,7 +192,9 @@ private:
 bool BitStreamParser::Parse(int start) {
     mNext = start;
     if (!IsLeft()) return true;
-    if (PeekCodeword() == kComposite) {
+    // A component may also be one long number, which can begin with the same codeword.
+    const bool isNumber = mIsComponent && !(IsLeft(2) && IsByteLatch(mCodewords[mNext + 1]));
+    if (PeekCodeword() == kComposite && !isNumber) {
         mIsComposite = true;
         ++mNext;
     } else if (mIsComponent) {

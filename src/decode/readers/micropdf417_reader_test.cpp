@@ -94,11 +94,18 @@ TEST(MicroPDF417Reader, ReadsCompositeComponents) {
         SymbolRequest request;
         int dataColumns;
         cv::Rect component;  // modules
+        std::string text = "211234";
     };
     for (const Case& c : std::vector<Case>{
              {"two columns", {"137", "[21]1234", {"--primary=1234567890123"}}, 2, {1, 0, 55, 10}},
              {"three columns", {"130", "[21]1234", {"--primary=1234567"}}, 3, {0, 0, 72, 8}},
              {"four columns", {"130", "[21]1234", {"--primary=331234567890"}}, 4, {0, 0, 99, 6}},
+             {"a number that begins like bytes",
+              {"130", "[90]23BCD[8004]AB", {"--primary=331234567890"}},
+              4,
+              {0, 0, 99, 6},
+              "9023BCD\x1D"
+              "8004AB"},
          }) {
         DrawnSymbol symbol = DrawSymbol(c.request);
         ASSERT_FALSE(symbol.modules.empty()) << symbol.error;
@@ -106,7 +113,7 @@ TEST(MicroPDF417Reader, ReadsCompositeComponents) {
         const SymbolPicture picture = MakePicture(symbol, {.modulePixels = 4, .noiseSigma = 2}, random);
         const auto result = Read(picture.image, picture.corners, picture.modulePixels, {true, c.dataColumns});
         ASSERT_TRUE(result) << c.name;
-        EXPECT_EQ(result->text, "211234") << c.name;
+        EXPECT_EQ(result->text, c.text) << c.name;
         EXPECT_TRUE(HasModulesOf(*result->moduleMatrix, symbol.modules)) << c.name;
     }
 }

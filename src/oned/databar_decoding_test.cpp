@@ -148,6 +148,25 @@ TEST(DataBarDecoding, MeltedGuardsMakeNoOtherNumber) {
     EXPECT_EQ(result->text, "03407206970040");
 }
 
+// Read upside down, their bars and spaces make a symbol again. These pass its check.
+TEST(DataBarDecoding, LightCodesOnADarkGroundMakeNoOtherNumber) {
+    std::mt19937 random(1);
+    for (const DataBarCase& c : std::vector<DataBarCase>{
+             {BF_GS1_DATABAR_OMNIDIRECTIONAL, "29", "6176520575344", 33, {}},
+             {BF_GS1_DATABAR_STACKED_OMNIDIRECTIONAL, "80", "8212292077687", 69, {}},
+             {BF_GS1_DATABAR_LIMITED, "30", "1488800053086", 20, {}},
+         }) {
+        for (const double margin : {0.5, 10.0}) {  // the ground may be cut off
+            testing::SymbolPicture picture = testing::MakePicture(
+                testing::DrawSymbol({c.symbology, c.data, {}}, c.height), {.marginModules = margin}, random);
+            cv::bitwise_not(picture.image, picture.image);
+            testing::LinearZone zone(picture);
+            const OVRef<matrixcore::Result> result = DecodeZone(zone, c.format);
+            EXPECT_FALSE(result) << c.symbology << " " << margin << ": " << result->text;
+        }
+    }
+}
+
 TEST(DataBarDecoding, TheIdentifierIsAddedOnRequest) {
     std::mt19937 random(1);
     const DataBarCase full{BF_GS1_DATABAR_OMNIDIRECTIONAL, "29", kNumber, 33, {}};

@@ -50,10 +50,18 @@ int ChooseMargin(const LVX_CodeArea& area, const OVRect_<int>& box, int sourceRa
     }
 }
 
+// Rows of anything make a postal code unless they are seen to go on, and a light stacked DataBar code on a dark ground
+// makes another one unless the ground is seen.
+bool NeedsQuietZone(const LVX_CodeArea& area, const OVRect_<int>& box) {
+    constexpr float kHighestStacked = 16;  // modules
+    if (area.formats.IsFormat(BFG_POSTAL)) return true;
+    return area.formats.HasAnyFormat(BFG_DATABAR) &&
+           static_cast<float>(std::min(box.width, box.height)) < kHighestStacked * area.moduleSize;
+}
+
 Margins ChooseMargins(const LVX_CodeArea& area, const OVRect_<int>& box, int sourceRatio, bool isTurned) {
     const int margin = ChooseMargin(area, box, sourceRatio);
-    if (!area.formats.IsFormat(BFG_POSTAL)) return {margin, margin};
-    // Rows of anything make such a code unless they are seen to go on.
+    if (!NeedsQuietZone(area, box)) return {margin, margin};
     constexpr float kQuietModules = 4;
     const int wide = std::max(margin, MathUtils::round(kQuietModules * area.moduleSize / sourceRatio));
     // The kind of code is told from lines at shares of the cut's height, which must meet the ends of the bars. Turned

@@ -1,10 +1,12 @@
 #include "oned/databar/databar_fragment_base.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdlib>
 #include <numeric>
 
 #include "oned/databar/databar_finders.h"
+#include "oned/databar/databar_values.h"
 #include "oned/oned_decoder_base.h"
 #include "oned/rows/run_profile_helpers.h"
 #include "platform/imaging/ink.h"
@@ -30,7 +32,8 @@ public:
             SetRange(offset, finder);
             // The left finder begins with a space, the right one ends with a bar.
             return mElements[mAtStart ? finder.mFirstElement : finder.mLastElement].colour ==
-                   (mAtStart ? kPaper : kInk);
+                       (mAtStart ? kPaper : kInk) &&
+                   !IsOnDarkGround(finder, isStacked);
         }
         return false;
     }
@@ -61,6 +64,14 @@ public:
 
 private:
     int PlaceOf(int offset) const { return mAtStart ? mFirst + offset : mLast - offset; }
+
+    // A full row has another finder, with a character on either side of it.
+    bool IsOnDarkGround(const OnedPattern& finder, bool isStacked) const {
+        constexpr int kCharacter = kDataBarCharacterElements, kOtherHalf = 2 * kCharacter + kFinderElements;
+        const int before = isStacked || mAtStart ? 0 : kOtherHalf, behind = isStacked || !mAtStart ? 0 : kOtherHalf;
+        return StandsOnDarkGround(mElements, finder.mFirstElement - kCharacter - before,
+                                  finder.mLastElement + kCharacter + behind, mModuleWidth);
+    }
 
     // False when fewer than five elements are left.
     bool TakeWindow(int offset, int spread) {
@@ -142,7 +153,30 @@ private:
     int mModuleWidth = 0;
 };
 
+// What a row shows of the ground beside a symbol.
+enum Ground { kPaperGround = -2, kUnknownGround = 0, kLikelyInkGround = 1, kInkGround = 2 };
+
+// Beside the characters there is a guard of two elements, a module each. On a dark ground its outer one is a bar that
+// runs into the ground, or a space that the ground follows.
+Ground FindGround(const LVXIFragmentDecoder::Elements& elements, int character, int step, double moduleWidth) {
+    constexpr double kWidestElement = 2, kWidestLastBar = 1.4, kLargestDeviation = 0.2;  // modules
+    const int outer = character + 2 * step, beyond = outer + step, count = static_cast<int>(elements.size());
+    if (outer < 0 || outer >= count) return kUnknownGround;
+    const SegmentInfo& element = elements[outer];
+    const double modules = element.finerLength / moduleWidth;
+    if (modules >= kWidestElement) return element.colour == kInk ? kInkGround : kPaperGround;
+    if (beyond >= 0 && beyond < count) return elements[beyond].colour == kInk ? kInkGround : kPaperGround;
+    // The row ends here: with the guard, or with ground that was cut off.
+    if (element.colour != kInk) return kUnknownGround;
+    if (modules >= kWidestLastBar) return kInkGround;
+    return std::abs(modules - 1) > kLargestDeviation ? kLikelyInkGround : kUnknownGround;
+}
+
 }  // namespace
+
+bool StandsOnDarkGround(const LVXIFragmentDecoder::Elements& elements, int first, int last, double moduleWidth) {
+    return FindGround(elements, first, -1, moduleWidth) + FindGround(elements, last, 1, moduleWidth) >= kInkGround;
+}
 
 int AddDataBarUnit(LVXOnedDecoderBase& decoder, const OnedPattern& pattern, int kind, int segment) {
     int index = -1;

@@ -21,6 +21,10 @@ void SetImpliedIdentifier(const LVX_BarcodeFormatSpecification* specification, s
 // hold for them.
 void TakeFlatFormat(const LVXOnedDecoderBase& decoder, uint64_t flatFormat, SequenceText& text);
 
+// Light bars on a dark ground make a symbol again when they are read upside down, and one in 80 passes its check.
+// `first` and `last` are the outermost elements of a row's characters.
+bool StandsOnDarkGround(const LVXIFragmentDecoder::Elements& elements, int first, int last, double moduleWidth);
+
 // Makes the unit a character that can be read in one way only.
 void SetCharacter(OnedUnit& unit, const int* modules, int elements, int value, int auxValue, int score);
 

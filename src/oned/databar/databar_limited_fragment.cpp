@@ -156,7 +156,10 @@ public:
             for (int first = 1; first < last && first + kSymbolElements <= end; ++first) {
                 const SymbolWindow window(elements, first);
                 context.options->moduleWidth = static_cast<int>(window.moduleWidth);
-                if (!window.IsSymbol(isBesideCode)) continue;
+                if (!window.IsSymbol(isBesideCode) ||
+                    StandsOnDarkGround(elements, first, first + kSymbolElements - 1, window.moduleWidth)) {
+                    continue;
+                }
                 OnedPattern left = DecodeDataCharacter(context, first, window.lengths[0], false);
                 OnedPattern right = DecodeDataCharacter(context, first + 2 * kElements, window.lengths[2], true);
                 if (left.mScore <= kGoodScore && right.mScore <= kGoodScore) continue;

@@ -121,7 +121,10 @@ double ProfileFit::Misfit(int first, int count) const {
     return sum;
 }
 
-double ProfileFit::Deviation() const { return std::sqrt(Misfit(0, Size()) / Size()) / std::abs(contrast); }
+bool ProfileFit::LooksLikeProfile() const {
+    constexpr double kMostDeviation = 0.15;  // share of the contrast; scratched codes stay below
+    return std::sqrt(Misfit(0, Size()) / Size()) < kMostDeviation * std::abs(contrast);
+}
 
 double ProfileFit::MisfitWith(int first, std::span<const char> colours) {
     const auto place = bars.begin() + first;

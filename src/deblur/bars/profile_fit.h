@@ -21,8 +21,8 @@ public:
                                          const std::vector<double>& borders);
 
     int Size() const { return static_cast<int>(bars.size()); }
-    // The mean distance of the profile from the code, as a share of the contrast.
-    double Deviation() const;
+    // Whether the profile is one of these bars at all. In other codes check characters fit some text by chance.
+    bool LooksLikeProfile() const;
     // How far the profile lies from these modules and those beside them.
     double Misfit(int first, int count) const;
     // The same with other colours in place of the modules from `first` on.

@@ -22,8 +22,7 @@ bool IsBestDigit(ProfileFit& fit, int first, bool isLeft) {
 }
 
 bool HasBestDigits(ProfileFit& fit, const EanUpcLayout& layout) {
-    constexpr double kMostDeviation = 0.15;  // scratched codes stay below
-    if (!(fit.Deviation() < kMostDeviation)) return false;
+    if (!fit.LooksLikeProfile()) return false;
     for (int section = 0; section < EanUpcSectionCount(layout.format); ++section) {
         if (!IsEanUpcDigit(section, layout)) continue;
         const int first = EanUpcSectionModuleRange(section, layout).first;

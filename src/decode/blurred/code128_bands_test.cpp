@@ -12,10 +12,13 @@ namespace {
 
 constexpr int kModulePixels = 4, kBandRows = 40;
 
-// The upright zone of a blurred Code 128 with light scratches across it, cut into bands as the callers do.
+// The upright zone of a blurred Code 128 with light scratches across it, cut into bands as the callers do. Modules may
+// lack at its start.
 struct ScratchedCode {
-    ScratchedCode(const std::string& text, double blurModules, int scratches, bool isUpsideDown, std::mt19937& random) {
-        const auto symbol = testing::DrawSymbol({"20", text, {}}, 40);
+    ScratchedCode(const std::string& text, double blurModules, int scratches, bool isUpsideDown, std::mt19937& random,
+                  int modulesLost = 0) {
+        auto symbol = testing::DrawSymbol({"20", text, {}}, 40);
+        symbol.modules = symbol.modules.colRange(modulesLost, symbol.modules.cols);
         const auto picture =
             testing::MakePicture(symbol, {.modulePixels = kModulePixels, .blurModules = blurModules}, random);
         const int left = static_cast<int>(picture.corners[0].x) - 2 * kModulePixels;
@@ -81,6 +84,20 @@ TEST(DeblurOnedAcrossRows, EndsOnWhatCannotBeWalked) {
         code.engine = MakeOVRefOfObject<OneD_Debluring>(testing::ToMatrix(noise));
         code.engine->EstimateElements(EstimateMode::kPlain);
         EXPECT_EQ(code.Read(), "");
+    }
+}
+
+// Blur hides what tells some characters from others, and the check character fits by chance.
+TEST(DeblurOnedAcrossRows, MakesNoOtherText) {
+    struct Case {
+        const char* text;
+        int modulesLost;
+        double blurModules;
+    };
+    for (const Case& c : std::vector<Case>{{"OQHBK", 4, 0.9}, {"OJCTCZJK", 5, 0.9}, {"FDBQR", 0, 0.6}}) {
+        std::mt19937 random(1);
+        const std::string found = ScratchedCode(c.text, c.blurModules, 0, false, random, c.modulesLost).Read();
+        EXPECT_TRUE(found.empty() || found == c.text) << found << " for " << c.text;
     }
 }
 

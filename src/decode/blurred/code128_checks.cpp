@@ -152,4 +152,16 @@ bool IsValidCode128Character(const std::vector<OneDDeblurElement>& elements, int
     return counts == kStopHead || counts == kReversedStopHead || FindStart(counts, 0) >= 0;
 }
 
+bool ExplainsCode128(ProfileFit& fit, bool isMirrored) {
+    constexpr int kStopModules = 13;
+    constexpr double kClearlyBetter = 0.35;  // of the misfit; right characters under a scratch stay above
+    OnedFragmentParams characters;
+    SelectFragmentDecoder(BF_CODE_128)->FillFragmentParams(characters, 0, 0);
+    const int end = fit.Size() - (isMirrored ? 0 : kStopModules);
+    for (int first = isMirrored ? kStopModules : 0; first < end; first += kModulesOfCode128Character) {
+        if (!fit.IsBestOf(characters, first, !isMirrored, isMirrored, kClearlyBetter)) return false;
+    }
+    return true;
+}
+
 }  // namespace orvane::lvx

@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "deblur/bars/oned_debluring.h"
+#include "deblur/bars/profile_fit.h"
 #include "platform/base/ovref.h"
 
 namespace orvane::lvx {
@@ -27,6 +28,9 @@ Code128Width EstimateCode128ModuleWidth(const DeblurBands& bands, int direction)
 // Eleven modules, of them an even number in bars.
 bool HasCode128Sums(const std::vector<OneDDeblurElement>& elements, int first);
 bool IsValidCode128Character(const std::vector<OneDDeblurElement>& elements, int first, int direction);
+
+// Whether no other characters would look clearly more like the bars than those of this text.
+bool ExplainsCode128(ProfileFit& fit, bool isMirrored);
 
 // The value that a share of the bars or spaces stays below; 0 without any.
 float LevelAt(const std::vector<ExtremumEntry>& sorted, float share);

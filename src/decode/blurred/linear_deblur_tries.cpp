@@ -8,6 +8,7 @@
 #include "deblur/eanupc/eanupc_layout.h"
 #include "deblur/eanupc/eanupc_profile_fit.h"
 #include "decode/blurred/code128_bands.h"
+#include "decode/blurred/code128_checks.h"
 #include "decode/blurred/databar_row_deblur.h"
 #include "decode/blurred/deblur_rescoring.h"
 #include "decode/blurred/deblurred_widths.h"
@@ -258,30 +259,6 @@ bool DeblurTries::GoesOnBeyond(uint64_t format, int first, int last) const {
            profile[std::clamp(elements[last].end + reach, 0, count - 1)] > limit;
 }
 
-// Whether no other characters would look clearly more like the bars than those of a Code 128 text.
-bool ExplainsCode128(std::span<const double> profile, const std::vector<int>& counts, bool isMirrored,
-                     const std::vector<double>& borders) {
-    constexpr int kCharacterModules = 11, kStopModules = 13;
-    constexpr double kClearlyBetter = 0.35;  // of the misfit; right characters under a scratch stay above
-    std::optional<ProfileFit> fit = ProfileFit::Lay(profile, counts, borders);
-    if (!fit) return false;
-    OnedFragmentParams characters;
-    SelectFragmentDecoder(BF_CODE_128)->FillFragmentParams(characters, 0, 0);
-    const int end = fit->Size() - (isMirrored ? 0 : kStopModules);
-    for (int first = isMirrored ? kStopModules : 0; first < end; first += kCharacterModules) {
-        if (!fit->IsBestOf(characters, first, !isMirrored, isMirrored, kClearlyBetter)) return false;
-    }
-    return true;
-}
-
-// Whether the bars look like those of a Code 93 text. In other codes both check characters fit some text by chance.
-bool ExplainsCode93(std::span<const double> profile, const std::vector<int>& counts,
-                    const std::vector<double>& borders) {
-    constexpr double kMostDeviation = 0.15;
-    const std::optional<ProfileFit> fit = ProfileFit::Lay(profile, counts, borders);
-    return fit && fit->Deviation() < kMostDeviation;
-}
-
 // A check digit lets one wrong EAN/UPC text in ten pass, and many combinations are tried for the other formats.
 bool DeblurTries::HasPlausibleWidths(const matrixcore::Result& result, int first, int last) const {
     if ((result.format & (kEanUpcFormats | BF_GS1_DATABAR | BF_CODE_93 | BF_CODE_128)) == 0) return true;
@@ -290,9 +267,11 @@ bool DeblurTries::HasPlausibleWidths(const matrixcore::Result& result, int first
     const std::span<const double> profile(engine.m_profile, engine.m_profileCount);
     if (result.format & BF_GS1_DATABAR) return ExplainsDataBar(profile, engine.m_elements, first, counts);
     const std::vector<double> borders = BordersOf(engine.m_elements, first, last);
-    if (result.format == BF_CODE_93) return ExplainsCode93(profile, counts, borders);
-    if (result.format == BF_CODE_128) return ExplainsCode128(profile, counts, result.mirrored, borders);
-    return ExplainsProfile(profile, counts, result.format, result.mirrored, borders);
+    if (result.format & kEanUpcFormats)
+        return ExplainsProfile(profile, counts, result.format, result.mirrored, borders);
+    std::optional<ProfileFit> fit = ProfileFit::Lay(profile, counts, borders);
+    if (!fit) return false;
+    return result.format == BF_CODE_93 ? fit->LooksLikeProfile() : ExplainsCode128(*fit, result.mirrored);
 }
 
 // Checks a reading and hands it on. False: dropped.

@@ -61,7 +61,8 @@ TEST(EanUpcDeblurring, BlurredBarsGetTheirModuleCounts) {
                                            {"upside down", "590123412345", 4, 0.75, true},
                                            {"small modules", "400638133393", 2.3, 0.7, false},
                                            {"faint print", "978020137962", 4, 0.7, false, 120, 200},
-                                           {"EAN-8", "9638507", 3.5, 0.75, false}}) {
+                                           {"EAN-8", "9638507", 3.5, 0.75, false},
+                                           {"few runs of two modules", "3860596", 4, 0.8, false}}) {
         const auto symbol = testing::DrawSymbol({"13", c.digits, {"--guarddescent=0"}}, 20);
         testing::Look look;
         look.modulePixels = c.modulePixels;

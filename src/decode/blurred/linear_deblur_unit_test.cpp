@@ -83,6 +83,7 @@ TEST(LinearDeblurUnit, BlurredCodesAreReadWithTheirCorners) {
                                            {"UPC-A", BF_UPC_A, 4, 0.75, 0},
                                            {"UPC-E", BF_UPC_E, 4, 0.75, 0},
                                            {"UPC-E upside down", BF_UPC_E, 4, 0.75, 180},
+                                           {"Industrial 2 of 5", BF_INDUSTRIAL_25, 4, 0.6, 0},
                                            {"EAN-13 on a can", BF_EAN_13, 4, 0.6, 0, 20},
                                            {"UPC-A on a can", BF_UPC_A, 4, 0.6, 0, -20},
                                            {"EAN-8 far aside", BF_EAN_8, 8, 0.6, 0, -28}}) {

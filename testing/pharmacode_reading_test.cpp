@@ -112,6 +112,23 @@ TEST(CodesWithoutTop, AreReadAsThePageStands) {
     }
 }
 
+// The first zone found is where bars of one track stand side by side.
+TEST(PharmacodePages, APieceOfATwoTrackCodeIsNoCode) {
+    constexpr int kHeight = 10, kMargin = 60;
+    PageReader reader(MakeSettingsFor({"BF_PHARMACODE_TWO_TRACK"}));
+    for (const char* value : {"37084", "3100427"}) {
+        for (const int modulePixels : {6, 8}) {
+            cv::Mat picture;
+            cv::resize(DrawSymbol({"53", value, {}}, kHeight).modules, picture, {}, modulePixels, modulePixels,
+                       cv::INTER_NEAREST);
+            cv::copyMakeBorder(picture, picture, kMargin, kMargin, kMargin, kMargin, cv::BORDER_CONSTANT, 255);
+            const std::vector<ReadCode> codes = reader.Read(picture);
+            ASSERT_EQ(codes.size(), 1u) << value;
+            EXPECT_EQ(codes[0].text, value) << modulePixels;
+        }
+    }
+}
+
 TEST(PharmacodePages, FewBarsAreReadWhereTheFormatIsNamed) {
     std::mt19937 random(TestSeed(1));
     PageReader alone(MakeSettingsFor({"BF_PHARMACODE_ONE_TRACK"})), all(1),

@@ -14,9 +14,11 @@ namespace {
 // The zone with the track above it, or the one below.
 OV_Quad ExtendOverTrack(const LVX_CodeArea& zone, bool isAbove) {
     constexpr double kHeights = 1.1, kWidths = 0.1;
+    constexpr double kNextBar = 2.2;  // modules, of which a bar that goes on beside the zone shows
     OV_Quad quad(zone.GetVertices());
     const int height = static_cast<int>(kHeights * zone.GetEdges()[1].GetRealLength());
-    const int width = static_cast<int>(kWidths * zone.GetEdges()[0].GetRealLength());
+    const int width =
+        static_cast<int>(std::max<double>(kWidths * zone.GetEdges()[0].GetRealLength(), kNextBar * zone.moduleSize));
     quad.TranslateEdge(isAbove ? 0 : 2, QED_OUTWARD, height);
     for (int side : {1, 3}) quad.TranslateEdge(side, QED_OUTWARD, width);
     quad.InitQuad();
